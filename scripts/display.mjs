@@ -1,0 +1,19 @@
+// A display for windows: the person's own, or a virtual one where there is none.
+import { spawn } from 'node:child_process';
+
+/** Answers the environment that windows need, and how to end the display that was started for them. */
+export async function openDisplay() {
+  if (process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) {
+    return { env: {}, virtual: false, close() {} };
+  }
+  // The server picks a free number and tells it on file descriptor 3.
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1440x900x24', '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  });
+  const number = await new Promise((resolve, reject) => {
+    server.stdio[3].once('data', data => resolve(String(data).trim()));
+    server.once('error', reject);
+    server.once('exit', () => reject(new Error('The virtual display ended before it was ready.')));
+  });
+  return { env: { DISPLAY: `:${number}` }, virtual: true, close: () => server.kill() };
+}
