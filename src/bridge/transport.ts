@@ -10,6 +10,20 @@ export interface PageTransport {
   subscribe(channel: string, listener: (payload: unknown) => void): () => void;
 }
 
+/**
+ * The global `pageShell` that the bridge script finds in its own world, which page scripts cannot reach. It
+ * runs in every main-frame document before the page's first script, and ends with
+ * `pageShell.expose('corvantaDesktop', createDesktopObject(pageShell))`.
+ */
+export interface PageShell extends PageTransport {
+  /**
+   * Places a deep-frozen likeness of the object in the page's world, synchronously. Its functions run in the
+   * bridge script's world: data goes over as copies; functions among the arguments or the answer, promises
+   * and thrown errors (type and message) cross at call time, so a guard may throw or answer at once.
+   */
+  expose(name: string, value: object): void;
+}
+
 /** The answer, or undefined when the request failed: coercers turn that into their fallback. */
 export async function requestOrNothing(
   transport: PageTransport,
