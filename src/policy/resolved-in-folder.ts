@@ -4,13 +4,16 @@ import { type PathRules, toGrantRelative } from '../foundation/paths/path-keys.t
 import { grantPath } from './path-verdict.ts';
 
 /**
- * Where a relative path leads inside a folder once every link is followed, relative to the folder's real path.
- * Null when it leads out or cannot be told.
+ * Where a relative path leads inside a folder once every link is followed, relative to the folder and with "/"
+ * separators. Null when it leads out or cannot be told. Follows no link before its target was judged.
  */
-export function resolvedInFolder(folder: string, relative: string, rules: PathRules = path): string | null {
-  if (!grantPath(folder, relative).ok) return null;
+export function resolvedInFolder(
+  folder: string,
+  relativePath: string,
+  rules: PathRules = path,
+): string | null {
+  if (!grantPath(folder, relativePath, 'read', rules).ok) return null;
   const top = localPathOf(localRealpath(folder, undefined, rules));
-  if (top === null) return null;
-  const end = localRealpathBelow(top, relative, rules);
-  return end === null ? null : toGrantRelative(top, end, rules);
+  const end = top === null ? null : localRealpathBelow(top, relativePath, rules);
+  return top === null || end === null ? null : toGrantRelative(top, end, rules);
 }
