@@ -53,6 +53,11 @@ export function firstUnits(text: string, most: number): string {
   return text.slice(0, endsOnHighSurrogate(text, most) ? most - 1 : most);
 }
 
+/** Half a character, which no file, path or service can keep, becomes U+FFFD. */
+export function wellFormed(text: string): string {
+  return text.replace(/\p{Cs}/gu, '\ufffd');
+}
+
 export function isOneOf<T extends string>(values: readonly T[], value: unknown): value is T {
   return (values as readonly unknown[]).includes(value);
 }

@@ -102,11 +102,8 @@ export function jsonValue(value: unknown): JsonValue | undefined {
 
 /** Half a character is written as an escape; read back, it could not be saved as it stands. */
 function withoutLoneSurrogates(json: string): string {
-  return json.includes('\\ud') ? json.replace(/\\(?:ud[89a-f]..|.)/g, loneAsReplacement) : json;
-}
-
-function loneAsReplacement(escape: string): string {
-  return escape.length > 2 ? '\ufffd' : escape;
+  if (!json.includes('\\ud')) return json;
+  return json.replace(/\\(?:ud[89a-f]..|.)/g, escaped => (escaped.length > 2 ? '\ufffd' : escaped));
 }
 
 /** A member of this name would become the prototype of whatever it is assigned to. */
