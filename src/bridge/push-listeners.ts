@@ -40,13 +40,17 @@ export function listenToPageAsks<Question>(
   asks: PageAsks<Question>,
   onQuestion: (question: Question) => void,
   onClosed: (id: string) => void,
-  options?: Record<string, boolean>,
+  options?: object,
 ): EndListening {
   requireFunctions(`${asks.usage} requires two functions`, onQuestion, onClosed);
   const endQuestions = listenToPush(transport, asks.askChannel, asks.readQuestion, onQuestion);
   const endClosed = listenToPush(transport, asks.closedChannel, asks.readClosed, onClosed);
   sendWithoutWaiting(transport, asks.listenChannel, ...(options ? [true, options] : []));
+  let live = true;
   return () => {
+    // A second end must not silence a registration that the page made since.
+    if (!live) return;
+    live = false;
     endQuestions();
     endClosed();
     sendWithoutWaiting(transport, asks.listenChannel, false);
