@@ -2,7 +2,7 @@ import { shellQuote } from '../text/shell-quote.ts';
 
 /** Bash text for an exit trap: kills every job of the shell. Its list reads "[1]+  Running   sleep 9 &". */
 export const JOBS_STOP = `while IFS='[]' read -r before job _; do
-  [[ -z $before && $job == [0-9]* ]] && kill -KILL "%$job" 2>/dev/null
+  [[ -z $before && $job == [0-9]* ]] && kill -KILL "%$job" 2>/dev/null || :
 done <<< "$(jobs)"`;
 
 /** Waits for a byte or the end of its input, then kills the process group named by its first argument. */

@@ -73,7 +73,10 @@ function firstOf(promise: Promise<unknown>, ms: number): Promise<void> {
   });
 }
 
-/** Blocks until the processes have stopped or the grace is over; answers those that stopped. */
+/**
+ * Blocks until the processes have stopped or the grace is over; answers those that stopped. Close a command's
+ * input with `destroy` before: `end` would wait for the event loop, which stands still here.
+ */
 export function awaitGroupStopSync(
   pids: Iterable<number>,
   graceMs = GROUP_STOP_GRACE_MS,
