@@ -53,7 +53,12 @@ export function firstUnits(text: string, most: number): string {
   return text.slice(0, endsOnHighSurrogate(text, most) ? most - 1 : most);
 }
 
-/** Half a character, which no file, path or service can keep, becomes U+FFFD. */
+/** Half a character, which no path, file or service can keep: it would name or save something else. */
+export function hasHalfCharacter(text: string): boolean {
+  return /\p{Cs}/u.test(text);
+}
+
+/** The text with every half character as U+FFFD. */
 export function wellFormed(text: string): string {
   return text.replace(/\p{Cs}/gu, '\ufffd');
 }
