@@ -1,4 +1,4 @@
-import { entriesOf, membersOf } from '../plain-data.ts';
+import { allRebuilt, entriesOf, membersOf, wellFormed } from '../plain-data.ts';
 import {
   type DesktopFilesTool,
   type FilesCallArgs,
@@ -24,11 +24,10 @@ export function isOpenableInDefaultApp(name: string): boolean {
   return dot > 0 && Object.hasOwn(OPENABLE_IN_DEFAULT_APP, fileName.slice(dot + 1).toLowerCase());
 }
 
-export function rebuildOpenRequest(rawSessionId: unknown, path: unknown): FilesOpenRequest | null {
+export function rebuildOpenRequest(rawSessionId: unknown, rawPath: unknown): FilesOpenRequest | null {
   const sessionId = parseSessionId(rawSessionId);
-  return sessionId !== null && isShortText(path, MAX_BRIDGE_PATH_CHARS) && isOpenableInDefaultApp(path)
-    ? { sessionId, path }
-    : null;
+  const path = shortText(rawPath, MAX_BRIDGE_PATH_CHARS);
+  return sessionId !== null && path !== null && isOpenableInDefaultApp(path) ? { sessionId, path } : null;
 }
 
 /** A tool call made of its checked fields alone, or the refusal that answers it. */
@@ -55,13 +54,13 @@ export function rebuildCallArgs(name: DesktopFilesTool, rawArgs: unknown): Files
   const { pattern, path, excludePatterns } = membersOf(rawArgs, 'pattern', 'path', 'excludePatterns') ?? {};
   const args: FilesCallArgs = {};
   if (name === 'desktop_search_files') {
-    if (!isShortText(pattern, MAX_PATTERN_CHARS))
-      return 'pattern must be a short glob pattern, for example **/*.pdf.';
-    args.pattern = pattern;
+    const glob = shortText(pattern, MAX_PATTERN_CHARS);
+    if (glob === null) return 'pattern must be a short glob pattern, for example **/*.pdf.';
+    args.pattern = glob;
   }
-  if (path !== undefined) {
+  if (path !== undefined && path !== '') {
     if (!isBridgePath(path)) return 'The path must be a short text path inside the granted folder.';
-    args.path = path;
+    args.path = wellFormed(path);
   }
   if (name === 'desktop_search_files' && excludePatterns !== undefined) {
     const patterns = patternList(excludePatterns);
@@ -74,11 +73,10 @@ export function rebuildCallArgs(name: DesktopFilesTool, rawArgs: unknown): Files
 function patternList(value: unknown): string[] | null {
   const patterns = entriesOf(value, MAX_EXCLUDE_PATTERNS + 1);
   if (!patterns || patterns.length > MAX_EXCLUDE_PATTERNS) return null;
-  return patterns.every((pattern): pattern is string => isShortText(pattern, MAX_PATTERN_CHARS))
-    ? patterns
-    : null;
+  return allRebuilt(patterns, pattern => shortText(pattern, MAX_PATTERN_CHARS));
 }
 
-function isShortText(value: unknown, max: number): value is string {
-  return typeof value === 'string' && value !== '' && value.length <= max && !value.includes('\0');
+function shortText(value: unknown, max: number): string | null {
+  if (typeof value !== 'string' || value === '' || value.length > max || value.includes('\0')) return null;
+  return wellFormed(value);
 }

@@ -1,5 +1,5 @@
 import { parseGrantId, parseSessionId } from '../files/contract.ts';
-import { isOneOf } from '../plain-data.ts';
+import { isOneOf, wellFormed } from '../plain-data.ts';
 import {
   MAX_ACK_CHARS,
   MAX_COLS,
@@ -30,7 +30,9 @@ export function parseRows(value: unknown): number | null {
 }
 
 export function parseInput(value: unknown): string | null {
-  return typeof value === 'string' && value !== '' && value.length <= MAX_INPUT_CHARS ? value : null;
+  return typeof value === 'string' && value !== '' && value.length <= MAX_INPUT_CHARS
+    ? wellFormed(value)
+    : null;
 }
 
 export function parseAck(value: unknown): number | null {
@@ -40,7 +42,7 @@ export function parseAck(value: unknown): number | null {
 /** The command without white space around it. */
 export function parseCommand(value: unknown): string | null {
   if (typeof value !== 'string' || value.length > MAX_COMMAND_CHARS || value.includes('\0')) return null;
-  return value.trim() || null;
+  return wellFormed(value.trim()) || null;
 }
 
 export function parseApproval(value: unknown): TerminalApproval | null {
