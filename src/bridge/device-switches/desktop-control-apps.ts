@@ -1,5 +1,5 @@
 import { cappedText } from '../../foundation/text/text.ts';
-import { allRebuilt, entriesOf, membersOf } from '../plain-data.ts';
+import { allRebuilt, entriesOf, membersOf, wellFormed } from '../plain-data.ts';
 
 export const MAX_DESKTOP_CONTROL_APPS = 50;
 export const MAX_DESKTOP_CONTROL_TITLES = 20;
@@ -28,7 +28,7 @@ export const NO_DESKTOP_CONTROL_APPS: DesktopControlAppsView = { available: fals
 
 export function desktopAppText(value: unknown): string | null {
   return typeof value === 'string' && value.length <= MAX_APP_TEXT_CHARS && value.trim() !== ''
-    ? value
+    ? wellFormed(value)
     : null;
 }
 
