@@ -1,0 +1,38 @@
+import { AGENT_IMPORT_CHANNELS } from '../../bridge/agent-import/contract.ts';
+import { BROWSER_EXTENSION_CHANNELS } from '../../bridge/browser-extension/contract.ts';
+import { CUSTOMIZE_CHANNELS } from '../../bridge/customize/contract.ts';
+import { NOTIFICATION_CHANNELS } from '../../bridge/notifications/contract.ts';
+import { UPDATE_CHANNELS } from '../../bridge/updates/contract.ts';
+import type { PageSenders } from './page-senders.ts';
+
+const NO_IMPORT = { ok: false, error: 'Import is not available here.' };
+const NO_CUSTOMIZE = { ok: false, error: 'Customize is not available just now.' };
+
+/** What a page hears of features that this build does not carry: the answer of a feature that is off. */
+const ANSWERS: readonly (readonly [channel: string, answer: unknown])[] = [
+  [UPDATE_CHANNELS.getState, { status: 'idle' }],
+  [UPDATE_CHANNELS.check, { status: 'idle' }],
+  [UPDATE_CHANNELS.install, undefined],
+  [BROWSER_EXTENSION_CHANNELS.installed, 'unknown'],
+  [AGENT_IMPORT_CHANNELS.detect, NO_IMPORT],
+  [AGENT_IMPORT_CHANNELS.run, NO_IMPORT],
+  [CUSTOMIZE_CHANNELS.folders, []],
+  [CUSTOMIZE_CHANNELS.list, NO_CUSTOMIZE],
+  [CUSTOMIZE_CHANNELS.read, NO_CUSTOMIZE],
+  [CUSTOMIZE_CHANNELS.write, NO_CUSTOMIZE],
+  [CUSTOMIZE_CHANNELS.delete, NO_CUSTOMIZE],
+  [CUSTOMIZE_CHANNELS.recent, []],
+  [CUSTOMIZE_CHANNELS.addRecent, NO_CUSTOMIZE],
+  [CUSTOMIZE_CHANNELS.browse, NO_CUSTOMIZE],
+  [CUSTOMIZE_CHANNELS.remove, NO_CUSTOMIZE],
+  [NOTIFICATION_CHANNELS.show, false],
+  [NOTIFICATION_CHANNELS.askFailed, undefined],
+  [NOTIFICATION_CHANNELS.followUpFailed, undefined],
+  [NOTIFICATION_CHANNELS.markChats, undefined],
+  [NOTIFICATION_CHANNELS.dictation, undefined],
+  [NOTIFICATION_CHANNELS.pendingAsk, null],
+];
+
+export function answerUnavailableFeatures({ handleOwned }: PageSenders): void {
+  for (const [channel, answer] of ANSWERS) handleOwned(channel, answer, () => answer);
+}

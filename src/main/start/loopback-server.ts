@@ -1,0 +1,90 @@
+import { createServer, type Server } from 'node:https';
+import httpProxy from 'http-proxy';
+import sirv from 'sirv';
+import { errorCode } from '../../foundation/text/value-guards.ts';
+import type { LoopbackCertificate } from './loopback-certificate.ts';
+
+const LOOPBACK_PORT = 5174;
+const BACKEND_PREFIXES = [
+  '/v1',
+  '/conversation',
+  '/conversation-groups',
+  '/experts',
+  '/marketplace',
+  '/platformclient',
+  '/user',
+  '/file',
+  '/memory',
+  '/project',
+  '/pinned-items',
+  '/tenant',
+  '/download',
+  '/gptmodel',
+  '/stats',
+];
+const PERMISSIONS_POLICY = 'geolocation=(), microphone=(self), camera=(), payment=()';
+
+export interface LoopbackServerOptions extends LoopbackCertificate {
+  /** The workspace's own web build. */
+  webBuild: string;
+  apiTarget: string;
+}
+
+/** Serves a developer's web build, and passes the API's paths on. */
+export function createLoopbackServer({ webBuild, apiTarget, key, cert }: LoopbackServerOptions): Server {
+  const files = sirv(webBuild, {
+    single: true,
+    dev: true,
+    setHeaders: response => response.setHeader('Permissions-Policy', PERMISSIONS_POLICY),
+  });
+  const proxy = httpProxy.createProxyServer({ target: apiTarget, changeOrigin: true, secure: true });
+  proxy.on('error', (_error, _request, answer) => {
+    if (!('writeHead' in answer)) return void answer.destroy();
+    if (!answer.headersSent) answer.writeHead(502);
+    answer.end('backend unreachable');
+  });
+
+  const server = createServer({ key, cert }, (request, response) => {
+    if (isBackendPath(pathOf(request.url))) return proxy.web(request, response);
+    files(request, response, () => {
+      response.statusCode = 404;
+      response.end('not found');
+    });
+  });
+  server.on('upgrade', (request, socket, head) => {
+    if (isBackendPath(pathOf(request.url))) proxy.ws(request, socket, head);
+    else socket.destroy();
+  });
+  return server;
+}
+
+/** Listens where the developer's window looks; says in words why it cannot. */
+export async function startLoopback(options: () => Promise<LoopbackServerOptions>): Promise<void> {
+  try {
+    const server = createLoopbackServer(await options());
+    await new Promise<void>((resolve, reject) => {
+      server.once('error', reject);
+      server.listen(LOOPBACK_PORT, '127.0.0.1', resolve);
+    });
+  } catch (error) {
+    if (errorCode(error) === 'EADDRINUSE') {
+      throw new Error(
+        `Port ${LOOPBACK_PORT} is already in use (a dev server or another instance?). Close it and relaunch.`,
+      );
+    }
+    throw new Error(`Could not start the local server: ${error instanceof Error ? error.message : error}`);
+  }
+}
+
+export function isBackendPath(path: string): boolean {
+  const lower = path.toLowerCase();
+  return BACKEND_PREFIXES.some(prefix => lower === prefix || lower.startsWith(`${prefix}/`));
+}
+
+function pathOf(url = '/'): string {
+  try {
+    return new URL(url, 'https://127.0.0.1').pathname;
+  } catch {
+    return '/';
+  }
+}
