@@ -1,4 +1,5 @@
 import { hasControlCharacter } from '../../foundation/text/text.ts';
+import { hasHalfCharacter } from '../plain-data.ts';
 
 /**
  * What the workspace page and the main process say about the folders shared with conversations. No request
@@ -229,5 +230,6 @@ function matching(value: unknown, pattern: RegExp): string | null {
 }
 
 function isPlainPath(value: unknown, max: number): value is string {
-  return typeof value === 'string' && value !== '' && value.length <= max && !hasControlCharacter(value);
+  if (typeof value !== 'string' || value === '' || value.length > max) return false;
+  return !hasControlCharacter(value) && !hasHalfCharacter(value);
 }

@@ -1,5 +1,5 @@
 import { MAX_FOLDER_ROOT_CHARS } from '../files/contract.ts';
-import { isOneOf } from '../plain-data.ts';
+import { hasHalfCharacter, isOneOf } from '../plain-data.ts';
 
 /** The page's editor of the person's and the folders' own settings files, one section at a time. */
 export const SETTINGS_FILES_CHANNELS = {
@@ -57,13 +57,14 @@ export const SETTINGS_FILES_UNAVAILABLE: SettingsRefusal = {
 export const SETTINGS_SECTION_TOO_LARGE =
   'A section of this file is too large to show here, so it cannot be edited here.';
 
-/** Only the null character is refused: these folders were found by the main process, whatever their names. */
+/** Control characters pass: the main process found these folders, whatever their names. */
 export function isRoot(value: unknown): value is string {
   return (
     typeof value === 'string' &&
     value.length > 0 &&
     value.length <= MAX_FOLDER_ROOT_CHARS &&
-    !value.includes('\0')
+    !value.includes('\0') &&
+    !hasHalfCharacter(value)
   );
 }
 
