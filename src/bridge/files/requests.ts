@@ -60,7 +60,7 @@ export function rebuildCallArgs(name: DesktopFilesTool, rawArgs: unknown): Files
   }
   if (path !== undefined && path !== '') {
     if (!isBridgePath(path)) return 'The path must be a short text path inside the granted folder.';
-    args.path = wellFormed(path);
+    args.path = path;
   }
   if (name === 'desktop_search_files' && excludePatterns !== undefined) {
     const patterns = patternList(excludePatterns);
