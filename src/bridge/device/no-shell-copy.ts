@@ -20,3 +20,8 @@ export function noShellCopy(windows: boolean, form: 'short' | 'refusal', perUser
     return `This command can't run in the command sandbox: the Git for Windows installed for your account is in a folder the sandbox can't be given (one a command may change, or one too large to share). To fix it, install Git for Windows again in its default folder from ${GIT_FOR_WINDOWS_PAGE}, then try again. Until then, commands you approve to run outside the sandbox use your own Git for Windows, unless it is inside a folder you have given Dovra.`;
   return `This computer can't run commands: Dovra runs them with Git for Windows, which isn't installed on this computer. ${INSTALL_GIT} Dovra can still read and change files in your folder here.`;
 }
+
+/** What a command is refused with when there is no shell for it. */
+export function noShellMessage(platform: string, perUser = false): string {
+  return noShellCopy(platform === 'win32', 'refusal', perUser);
+}
