@@ -1,4 +1,5 @@
 import { cappedText } from '../foundation/text/text.ts';
+import { wellFormed } from './plain-data.ts';
 
 /** Control, format, line and paragraph separators, and whatever fonts draw as nothing. */
 const UNSEEN = /[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}]/gu;
@@ -35,4 +36,9 @@ export function cutWhole(text: string, max: number): string {
   const cut = cappedText(text, max);
   if (cut === text || cut === '') return cut;
   return `${cut.slice(0, -1).replace(PARTIAL_ESCAPE, '')}…`;
+}
+
+/** The start of a name or line as a person may read it. What is cut away costs nothing, however long it is. */
+export function visibleLine(text: string, max: number): string {
+  return cutWhole(visibleName(wellFormed(text.slice(0, max + 1))), max);
 }

@@ -5,6 +5,7 @@ export const MAX_DESKTOP_CONTROL_APPS = 50;
 export const MAX_DESKTOP_CONTROL_TITLES = 20;
 export const MAX_APP_TEXT_CHARS = 260;
 const MAX_REASON_CHARS = 400;
+const MAX_ENTRIES_READ = 1000;
 
 /** One choice of an app that the assistant may use. */
 export interface DesktopControlApp {
@@ -45,9 +46,8 @@ export function desktopControlChoiceKey({ executable, titles }: DesktopControlAp
 
 /** The usable choices of a list. */
 export function desktopControlAppsFrom(value: unknown): DesktopControlApp[] {
-  if (!Array.isArray(value)) return [];
   const apps = new Map<string, DesktopControlApp>();
-  for (const entry of value) {
+  for (const entry of entriesOf(value, MAX_ENTRIES_READ) ?? []) {
     const app = desktopControlAppFrom(entry);
     if (!app) continue;
     const key = desktopControlChoiceKey(app);
@@ -62,9 +62,10 @@ export function desktopControlAppsFrom(value: unknown): DesktopControlApp[] {
  * so a request that is no list must never pass for an empty one.
  */
 export function desktopControlAppsWhole(value: unknown): DesktopControlApp[] | null {
-  if (!Array.isArray(value) || value.length > MAX_DESKTOP_CONTROL_APPS) return null;
-  const apps = desktopControlAppsFrom(value);
-  return apps.length === value.length ? apps : null;
+  const entries = entriesOf(value, MAX_DESKTOP_CONTROL_APPS + 1);
+  if (!entries || entries.length > MAX_DESKTOP_CONTROL_APPS) return null;
+  const apps = desktopControlAppsFrom(entries);
+  return apps.length === entries.length ? apps : null;
 }
 
 export function desktopControlAppsViewFrom(value: unknown): DesktopControlAppsView {

@@ -1,8 +1,7 @@
 import { parseSessionId } from '../files/contract.ts';
 import { entriesOf, isOneOf, membersOf, wellFormed } from '../plain-data.ts';
 import { parsePrincipal } from '../principal-key.ts';
-import { visibleLine } from '../visible-line.ts';
-import { cutWhole, visibleText } from '../visible-text.ts';
+import { cutWhole, visibleLine, visibleText } from '../visible-text.ts';
 
 /** The cards of conversations that the floating mark started, as the page publishes them. */
 

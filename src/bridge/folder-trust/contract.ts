@@ -117,7 +117,7 @@ export const MAX_SETTINGS_ENV_NAME_CHARS = 128;
 export const HOOKS_DIGEST = /^sha256:[0-9a-f]{64}$/;
 export const MCP_VARIABLE_NAME_SOURCE = '[A-Za-z_][A-Za-z0-9_]{0,254}';
 export const MCP_VARIABLE_NAME = new RegExp(`^${MCP_VARIABLE_NAME_SOURCE}$`);
-export const SETTINGS_ENV_NAME = /^[A-Za-z_][A-Za-z0-9_]{0,127}$/;
+export const SETTINGS_ENV_NAME = new RegExp(`^[A-Za-z_][A-Za-z0-9_]{0,${MAX_SETTINGS_ENV_NAME_CHARS - 1}}$`);
 
 /** Characters that do not show, so that two different rules would look the same to the person. */
 export const HIDDEN_CHARACTER =

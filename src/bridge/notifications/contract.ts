@@ -1,7 +1,7 @@
 import { parseSessionId } from '../files/contract.ts';
 import { isOneOf, membersOf } from '../plain-data.ts';
 import { parsePrincipal } from '../principal-key.ts';
-import { visibleLine } from '../visible-line.ts';
+import { visibleLine } from '../visible-text.ts';
 
 /**
  * What the workspace page and the main process say about the assistant's turns, and about the asks, cards and
