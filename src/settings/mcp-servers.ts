@@ -20,9 +20,9 @@ import {
   stdioFields,
 } from './server-records.ts';
 
-const MAX_URL_CHARS = 2_048;
-const MAX_HEADERS = 64;
-const MAX_HEADER_NAME = 256;
+export const MAX_URL_CHARS = 2_048;
+export const MAX_HEADERS = 64;
+export const MAX_HEADER_NAME = 256;
 /** MCP's own header, which the connection sets. */
 const SESSION_HEADER = 'mcp-session-id';
 

@@ -30,9 +30,9 @@ export const isHttpServer = <Stdio extends LocalStdioServer>(
   server: Stdio | LocalHttpServer,
 ): server is LocalHttpServer => 'url' in server;
 
-const MAX_SERVER_TEXT_CHARS = 8_000;
-const MAX_ARGS = 128;
-const MAX_ENV = 64;
+export const MAX_SERVER_TEXT_CHARS = 8_000;
+export const MAX_ARGS = 128;
+export const MAX_ENV = 64;
 
 export const isServerText = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= MAX_SERVER_TEXT_CHARS && !value.includes('\0');
