@@ -10,7 +10,7 @@ const WINDOWS_RESERVED_CLOSERS = '"<>';
 /** Punctuation of the sentence around a path: an account name without a closer does not end with it. */
 const TRAILING_PROSE = '.,;:!?"\'<>)';
 
-const POSIX_PREFIX = String.raw`/(?:Users|home)/`;
+const POSIX_PREFIX = '/(?:Users|home)/';
 const WINDOWS_PREFIX = String.raw`(?:[a-z]:|[\\/]{2}[^\\/:\s]+)[\\/]Users[\\/]`;
 
 /** Quoted forms first: they take a name with spaces whole, of which a bare form might see the first word only. */
