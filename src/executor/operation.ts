@@ -1,6 +1,16 @@
-import type { PathVerdict } from '../policy/path-verdict.ts';
+import type { ManagedSettingsReport } from '../policy/managed-settings-report.ts';
+import type { CompanyMcp, JudgedServer } from '../policy/mcp-policy.ts';
+import type { PathRefusal } from '../policy/path-verdict.ts';
 import type { DeviceEnvelope } from './contract/envelope.ts';
-import type { GrantRecord, TrustDigest } from './contract/messages.ts';
+import type {
+  CommandHold,
+  CommandsAnswer,
+  GrantRecord,
+  GrantRefusal,
+  Settlement,
+  TrustDigest,
+  WriteHold,
+} from './contract/messages.ts';
 
 /** What one call learns on its way: passed to everything that acts for it. */
 export interface OpContext {
@@ -11,22 +21,21 @@ export interface OpContext {
   /** The person's own command, typed in the workspace page. */
   local?: true;
   /** The company's word on local MCP servers, when the call carried one. */
-  companyMcp?: 'off' | 'unread';
+  companyMcp?: CompanyMcp;
   /** The path of a person-area read that passed its test. */
   personPath?: string;
   /** Roots of the conversation's added folders. */
   added?: string[];
   /** The command runs for a folder's own hooks or MCP server, trusted at this digest. */
-  folderOwned?: { root: string; digest: string; of: 'hooks' | 'mcp' };
-  mcpServer?: { root: string; server: unknown };
-  /** An approved run outside the command sandbox. */
-  outsideBy?: 'person' | 'bypass';
-  outsideCall?: string;
-  outsidePushHook?: string;
-  hookInput?: unknown;
-  hookCommand?: unknown;
-  mcpClock?: unknown;
-  spawned?: unknown;
+  folderOwned?: FolderOwned;
+  /** The command is this MCP server, declared in the folder. */
+  mcpServer?: { root: string; server: JudgedServer };
+}
+
+export interface FolderOwned {
+  root: string;
+  digest: string;
+  of: 'hooks' | 'mcp';
 }
 
 export type CallArgs = Record<string, unknown>;
@@ -39,6 +48,40 @@ export type Operation = (
 ) => Promise<DeviceEnvelope> | DeviceEnvelope;
 
 export type Area = 'root' | 'checkpoints' | 'skills' | 'person_larkpin' | 'person_agents';
+
+// ── What operations are made with ───────────────────────────────────────────────────────────────────────
+
+/** The main process's answers, asked afresh each time: the executor remembers none of them. */
+export interface MainAnswers {
+  rootFor(sessionId: string, folder?: string): Promise<GrantRecord | GrantRefusal>;
+  settle(sessionId: string, used: GrantRecord[]): Promise<Settlement>;
+  /** The commands switch, or the answer to a command that wants to start. */
+  commands(hold?: CommandHold): Promise<CommandsAnswer>;
+  /** Holds a shared folder for one change, across the whole app; false while another hold overlaps it. */
+  holdWrite(hold: WriteHold): Promise<boolean>;
+  /** Ends the hold of that id. Also due after a hold that was not given. */
+  commandDone(id: string): void;
+}
+
+/** Where this computer keeps things, for the one person this executor serves. */
+export interface Places {
+  /** The app's data folder. */
+  userData: string;
+  /** Per-conversation folders of the app, below the data folder. */
+  sessionsDir: string;
+  /** Names the person's folder of checkpoints. */
+  checkpointOwner: string;
+  home: string;
+  platform: NodeJS.Platform;
+}
+
+/** Given to every factory of operations; each names what it uses: `Pick<OperationServices, 'folders' | 'turns'>`. */
+export interface OperationServices extends MainAnswers, Places {
+  folders: FolderAccess;
+  turns: ChangeTurns;
+  /** The organization's settings in force; null before any were told. */
+  managedReport(): ManagedSettingsReport | null;
+}
 
 export interface BaseOptions {
   /** Record the grant under trust, with only these digests. */
@@ -68,7 +111,7 @@ export interface FolderAccess {
     root: string,
     relativePath: unknown,
     options?: { asWritten?: boolean },
-  ): unknown;
+  ): Promise<unknown>;
   /** Passes while every recorded grant still holds. `command` adds the tests before a command or its output. */
   stillGranted(ctx: OpContext, sessionId: string, options?: { command?: boolean }): Promise<void>;
   /** `stillGranted`, then the test that the turn was decided under the managed settings in force. */
@@ -80,7 +123,7 @@ export interface FolderAccess {
   addedMounts(ctx: OpContext): string[];
   /** The absolute path of a relative path inside a root, for reading. */
   safeJoin(root: string, relativePath: unknown): Promise<string>;
-  refusalOf(verdict: Extract<PathVerdict, { ok: false }>): DeviceEnvelope;
+  refusalOf(verdict: PathRefusal): DeviceEnvelope;
 }
 
 /** What keeps changes and commands apart, across this executor and the whole app. */
