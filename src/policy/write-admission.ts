@@ -120,11 +120,11 @@ export async function gitDirectoryRefusal(absolute: string): Promise<PathRefusal
 
 /** Looks up to the top of the file system: git would find a directory above the granted folder too. */
 export async function makesOrEntersGitDirectory(absolute: string): Promise<boolean> {
-  if (await isGitDirectory(absolute)) return true;
+  const looks = [isGitDirectory(absolute)];
   for (let entry = absolute; path.dirname(entry) !== entry; entry = path.dirname(entry)) {
-    if (await isGitDirectory(path.dirname(entry), path.basename(entry))) return true;
+    looks.push(isGitDirectory(path.dirname(entry), path.basename(entry)));
   }
-  return false;
+  return (await Promise.all(looks)).includes(true);
 }
 
 /** `entering` is about to be there: the write creates it. */
