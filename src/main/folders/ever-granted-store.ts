@@ -1,0 +1,50 @@
+import { createJsonFileStore, type JsonRecord } from '../../foundation/files/json-file-store.ts';
+import { objectOf, readable } from './conversation-folder-store.ts';
+
+const MAX_EVER_GRANTED = 5000;
+
+export type EverGrantedStore = ReturnType<typeof createEverGrantedStore>;
+
+/**
+ * Remembers every folder ever shared with a conversation on this computer. What the assistant's commands wrote
+ * there stays after the grant, so nothing in these folders is ever run as the person unasked.
+ */
+export function createEverGrantedStore(deps: { file: string; log(line: string): void }) {
+  const store = createJsonFileStore({ ...deps, label: 'folders granted before' });
+
+  return {
+    /** Oldest first; null when that cannot be told. */
+    roots(): string[] | null {
+      const record = readable(store);
+      return record && rootsOf(record);
+    },
+
+    /** Moves the folders to the end of the list. Answers whether that was saved. */
+    add(...roots: string[]): boolean {
+      return store.update(current => {
+        const added = new Set(roots);
+        const others = rootsOf(current).filter(root => !added.has(root));
+        return { ...objectOf(current), roots: [...others, ...added].slice(-MAX_EVER_GRANTED) };
+      });
+    },
+  };
+}
+
+/** Every folder of either list; null when one of them cannot be told. */
+export function everGrantedUnion(everGranted: string[] | null, earlier: string[] | null): string[] | null {
+  return everGranted && earlier && [...new Set([...everGranted, ...earlier])];
+}
+
+/** The same, with what only the earlier list had added to the store; null also when that was not saved. */
+export function everGrantedWith(store: EverGrantedStore, earlier: string[] | null): string[] | null {
+  const everGranted = store.roots();
+  const joined = everGrantedUnion(everGranted, earlier);
+  const known = new Set(everGranted);
+  const added = joined?.filter(root => !known.has(root)) ?? [];
+  return added.length === 0 || store.add(...added) ? joined : null;
+}
+
+function rootsOf({ roots }: JsonRecord): string[] {
+  if (!Array.isArray(roots)) return [];
+  return roots.filter((root): root is string => typeof root === 'string' && root !== '');
+}
