@@ -1,5 +1,3 @@
-import { utf8Length } from '../../foundation/text/text.ts';
-
 /** The result of every device operation, as it travels to the service. */
 export interface DeviceEnvelope {
   ok: boolean;
@@ -68,12 +66,17 @@ export function resultBody(callId: string, envelope: DeviceEnvelope): string {
 /** The most that one posted result may hold: the envelope's JSON text and its wrapper, in UTF-8 bytes. */
 export const MAX_RESULT_BYTES = 16 * 1024 * 1024;
 export const RESULT_WRAPPER_BYTES =
-  utf8Length(resultBody('0'.repeat(32), { ok: true })) - utf8Length('{"ok":true}');
+  jsonBytes(resultBody('0'.repeat(32), { ok: true })) - jsonBytes('{"ok":true}');
 
 /** The envelope itself when it fits, else the too-large answer: a result is sent whole or replaced, never cut. */
 export function sendableEnvelope(operation: string, envelope: DeviceEnvelope): DeviceEnvelope {
-  const fits = utf8Length(JSON.stringify(envelope)) + RESULT_WRAPPER_BYTES <= MAX_RESULT_BYTES;
+  const fits = jsonBytes(JSON.stringify(envelope)) + RESULT_WRAPPER_BYTES <= MAX_RESULT_BYTES;
   return fits ? envelope : tooLargeEnvelope(operation);
+}
+
+/** JSON text holds no half characters, so the encoder's own count is exact, and far faster than counting here. */
+function jsonBytes(json: string): number {
+  return Buffer.byteLength(json, 'utf8');
 }
 
 function classOf(failure: Error): string {
