@@ -86,6 +86,31 @@ export function createFilesGroup(transport: PageTransport) {
       return coerceCallResult(await requestOrNothing(transport, FILES_CHANNELS.call, request));
     },
 
+    async answerFolderQuestion(rawId: unknown, optionId: unknown): Promise<void> {
+      const id = parseAskId(rawId);
+      if (id !== null && isFolderOptionId(optionId))
+        await transport.request(FILES_CHANNELS.answerFolderQuestion, id, optionId);
+    },
+
+    async openInDefaultApp(sessionId: unknown, path: unknown): Promise<FilesCallResult> {
+      const request = rebuildOpenRequest(sessionId, path);
+      if (!request) return refusal('INVALID_ARGUMENTS', 'That file cannot be opened here.');
+      try {
+        return coerceCallResult(
+          await transport.request(FILES_CHANNELS.openInDefaultApp, request.sessionId, request.path),
+        );
+      } catch {
+        return refusal('HOST_UNAVAILABLE', 'The desktop app did not answer. Try again.');
+      }
+    },
+
+    /** A malformed key signs the window out; a token never goes without a key. */
+    async setPrincipal(rawPrincipal: unknown, accessToken: unknown): Promise<void> {
+      const principal = parsePrincipal(rawPrincipal);
+      const token = principal === null ? null : parseAccessToken(accessToken);
+      await transport.request(FILES_CHANNELS.setPrincipal, principal, token);
+    },
+
     subscribe(listener: (state: FilesState) => void): EndListening {
       requireFunctions('subscribe(listener) requires a function', listener);
       return listenToPush(transport, FILES_CHANNELS.changed, coerceFilesState, listener);
@@ -110,31 +135,6 @@ export function createFilesGroup(transport: PageTransport) {
         onClosed,
         coerceFolderQuestionsListenOptions(options),
       );
-    },
-
-    async answerFolderQuestion(rawId: unknown, optionId: unknown): Promise<void> {
-      const id = parseAskId(rawId);
-      if (id !== null && isFolderOptionId(optionId))
-        await transport.request(FILES_CHANNELS.answerFolderQuestion, id, optionId);
-    },
-
-    async openInDefaultApp(sessionId: unknown, path: unknown): Promise<FilesCallResult> {
-      const request = rebuildOpenRequest(sessionId, path);
-      if (!request) return refusal('INVALID_ARGUMENTS', 'That file cannot be opened here.');
-      try {
-        return coerceCallResult(
-          await transport.request(FILES_CHANNELS.openInDefaultApp, request.sessionId, request.path),
-        );
-      } catch {
-        return refusal('HOST_UNAVAILABLE', 'The desktop app did not answer. Try again.');
-      }
-    },
-
-    /** A malformed key signs the window out; a token never goes without a key. */
-    async setPrincipal(rawPrincipal: unknown, accessToken: unknown): Promise<void> {
-      const principal = parsePrincipal(rawPrincipal);
-      const token = principal === null ? null : parseAccessToken(accessToken);
-      await transport.request(FILES_CHANNELS.setPrincipal, principal, token);
     },
   };
 }
