@@ -3,6 +3,7 @@ import type { HttpHookPolicy } from '../../policy/http-hook-policy.ts';
 import type { ManagedSettingsReport } from '../../policy/managed-settings-report.ts';
 import type { McpPolicy } from '../../policy/mcp-policy.ts';
 import type { ManagedNetwork } from '../../policy/policy-views.ts';
+import type { DesktopAnswer, DesktopControlState, DesktopRefusal, DesktopRequest } from './desktop.ts';
 import type { DeviceEnvelope } from './envelope.ts';
 
 /**
@@ -116,8 +117,8 @@ export type ToExecutor =
   | { kind: 'write-hold'; id: number; held: boolean }
   | { kind: 'managed-network'; id: number; network: ManagedNetwork }
   | { kind: 'worktree'; id: number; answer: DeviceEnvelope }
-  | { kind: 'desktop'; id: number; answer: Record<string, unknown> }
-  | { kind: 'desktop-state'; id: number; state: Record<string, unknown> }
+  | { kind: 'desktop'; id: number; answer: DesktopAnswer | DesktopRefusal }
+  | { kind: 'desktop-state'; id: number; state: DesktopControlState }
   | { kind: 'signature'; id: number; signature: string | null }
   | ({ kind: 'sandbox-turn' } & SandboxTurnGrant)
   | { kind: 'local-run'; id: number; sessionId: string; args: Record<string, unknown> }
@@ -139,7 +140,7 @@ export type ExecutorQuestion =
   | { kind: 'write-hold'; id: number; hold: WriteHold }
   | { kind: 'managed-network'; id: number }
   | { kind: 'worktree'; id: number; sessionId: string; request: unknown }
-  | { kind: 'desktop'; id: number; request: unknown }
+  | { kind: 'desktop'; id: number; request: DesktopRequest }
   | { kind: 'desktop-state'; id: number }
   | { kind: 'sign'; id: number; nonce: string }
   | { kind: 'sandbox-turn'; id: number };
