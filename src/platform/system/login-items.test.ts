@@ -19,7 +19,7 @@ test.each([
   ],
 ] as const)('%s: one file starts the app at sign-in', (platform, file, line) => {
   const command = ['/opt/50%/a "b" $c'];
-  const items = createLoginItems({ platform, env: {}, home, command, appName: '@corvanta/desktop' });
+  const items = createLoginItems({ platform, env: {}, home, command, appName: () => '@corvanta/desktop' });
   expect(items.read()).toEqual(off);
   items.write({ openAtLogin: true, args: ['--x'] });
   expect(readFileSync(join(home, file), 'utf8')).toContain(line);
@@ -30,7 +30,7 @@ test.each([
 });
 
 test('an entry that the person turned off in the desktop’s settings is off', () => {
-  const items = createLoginItems({ platform: 'linux', env: {}, home, command: ['/a'], appName: 'a' });
+  const items = createLoginItems({ platform: 'linux', env: {}, home, command: ['/a'], appName: () => 'a' });
   items.write({ openAtLogin: true });
   const file = join(home, '.config/autostart/a.desktop');
   writeFileSync(file, `${readFileSync(file, 'utf8')}X-GNOME-Autostart-enabled=false\n`);
@@ -45,7 +45,7 @@ test('Windows: the registry’s lists, what the person turned off there, and nam
     env: {},
     home,
     command: [program],
-    appName: 'larkpin',
+    appName: () => 'larkpin',
     registry: registry.run,
   });
   registry.keys.set(

@@ -13,7 +13,7 @@ export interface LoginItemsDeps {
   home: string;
   /** How this app is started: the program, and the script of an unpackaged one. */
   command: readonly string[];
-  appName: string;
+  appName(): string;
   /** Runs reg.exe. */
   registry?(args: readonly string[]): { status: number | null; stdout: string };
 }
@@ -35,13 +35,13 @@ function fileItems({ platform, env, home, command, appName }: LoginItemsDeps): L
 
   return {
     read() {
-      const text = readIfThere(fileOf(appName));
+      const text = readIfThere(fileOf(appName()));
       // The desktop's own settings turn an entry off by a line in it.
       const on =
         text !== null && !/^\s*(Hidden\s*=\s*true|X-GNOME-Autostart-enabled\s*=\s*false)/im.test(text);
       return { openAtLogin: on, executableWillLaunchAtLogin: on, launchItems: [] };
     },
-    write({ openAtLogin, enabled = true, path, args = [], name = appName }) {
+    write({ openAtLogin, enabled = true, path, args = [], name = appName() }) {
       const file = fileOf(name);
       if (!openAtLogin || !enabled) return rmSync(file, { force: true });
       mkdirSync(folder, { recursive: true });
@@ -129,7 +129,7 @@ function registryItems({ command, appName, registry = runRegistry }: LoginItemsD
         launchItems: items.map(({ name, scope, enabled }) => ({ name, scope, enabled })),
       };
     },
-    write({ openAtLogin, enabled = true, path, args = [], name = appName }) {
+    write({ openAtLogin, enabled = true, path, args = [], name = appName() }) {
       const key = `HKCU\\${RUN}`;
       if (openAtLogin) {
         const value = commandLine([...(path ? [path] : command), ...args]);

@@ -42,8 +42,8 @@ export function createNotifications({ platform, openSessionBus, appName, icon, l
         shown.get(id)?.close(),
       );
       bus = opened;
-    } catch (error) {
-      log(`no notifications here: ${describeUnknownError(error)}`);
+    } catch {
+      // No desktop session: an ordinary answer, which `supported` gives.
     }
   }
 

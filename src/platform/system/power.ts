@@ -48,8 +48,8 @@ export function createPower({ platform, openSystemBus, env, log }: PowerDeps) {
       await bus.onSignal({ from: LOGIN_SERVICE, ...manager, member: 'PrepareForSleep' }, goingToSleep =>
         (goingToSleep ? suspend : resume).emit(),
       );
-    } catch (error) {
-      log(`sleep and wake-up are not told here: ${describeUnknownError(error)}`);
+    } catch {
+      // No login service: an ordinary answer, which `startBlocker` gives.
     }
   }
 

@@ -1,8 +1,10 @@
+import { spawn, spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { createSealing, type SecretEntry } from './sealing.ts';
+import { createSealing, openKeychainEntry, type SecretEntry } from './sealing.ts';
+import { NO_BUS, startPrivateBus } from './testing/private-bus.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'larkpin-sealing-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
@@ -20,7 +22,7 @@ async function started(openEntry: () => Promise<SecretEntry>, keyFile: string | 
   const { sealing, start } = createSealing({
     platform: 'linux',
     openEntry,
-    keyFile,
+    keyFile: keyFile === null ? null : () => keyFile,
     log: line => lines.push(line),
     waitMs,
   });
@@ -75,3 +77,44 @@ test('a keychain that asks for its password for long holds the start up no longe
   await new Promise(resolve => setTimeout(resolve, 10));
   expect(sealing.available()).toBe(true);
 });
+
+const NO_KEYRING =
+  NO_BUS ||
+  (spawnSync('gnome-keyring-daemon', ['--version']).status === 0 ? '' : 'gnome-keyring is not installed');
+
+test.skipIf(NO_KEYRING)(
+  `the secret stays in a real keychain${NO_KEYRING && ` (skipped: ${NO_KEYRING})`}`,
+  async () => {
+    const privateBus = await startPrivateBus();
+    const env = { ...process.env, HOME: folder, DBUS_SESSION_BUS_ADDRESS: privateBus.address };
+    const args = [
+      '--foreground',
+      '--unlock',
+      '--components=secrets',
+      `--control-directory=${folder}/control`,
+    ];
+    const keyring = spawn('gnome-keyring-daemon', args, { env, stdio: ['pipe', 'ignore', 'ignore'] });
+    const ended = new Promise(resolve => keyring.once('exit', resolve));
+    keyring.stdin.end('password');
+    const before = process.env.DBUS_SESSION_BUS_ADDRESS;
+    try {
+      const bus = await privateBus.open();
+      while (!(await bus.call({ ...BUS, member: 'NameHasOwner' }, 's', 'org.freedesktop.secrets'))[0]) {
+        await new Promise(resolve => setTimeout(resolve, 20));
+      }
+      process.env.DBUS_SESSION_BUS_ADDRESS = privateBus.address;
+      const first = await started(() => openKeychainEntry('test'), null, 10_000);
+      const second = await started(() => openKeychainEntry('test'), null, 10_000);
+      expect(second.sealing.backend()).toBe('secret_service');
+      expect(second.sealing.unseal(first.sealing.seal('kept'))).toBe('kept');
+    } finally {
+      if (before === undefined) delete process.env.DBUS_SESSION_BUS_ADDRESS;
+      else process.env.DBUS_SESSION_BUS_ADDRESS = before;
+      keyring.kill();
+      await ended;
+      await privateBus.stop();
+    }
+  },
+);
+
+const BUS = { to: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' };

@@ -21,7 +21,7 @@ export interface SealingDeps {
    * Development only: the file that holds the secret where there is no keychain. Whoever can read the data folder
    * can then open what is sealed in it, so a packaged app never names one.
    */
-  keyFile: string | null;
+  keyFile: (() => string) | null;
   log(line: string): void;
   waitMs?: number;
 }
@@ -54,7 +54,7 @@ export function createSealing({ platform, openEntry, keyFile, log, waitMs = KEYC
       await boundedCall(readKeychain, waitMs, 'reading the keychain');
     } catch (error) {
       // A secret that comes later still counts; one from the file beside it would seal what nobody opens again.
-      if (keyFile && !(error instanceof BoundedCallTimeoutError)) return useKeyFile(keyFile);
+      if (keyFile && !(error instanceof BoundedCallTimeoutError)) return useKeyFile(keyFile());
       log(`the keychain is not available: ${describeUnknownError(error)}`);
     }
   }
