@@ -130,6 +130,11 @@ export type ToExecutor =
   | { kind: 'stop-command'; id: string }
   | { kind: 'exit' };
 
+/** The main process speaks for the app itself: a message of a kind has that kind's fields. */
+export function isMainMessage(message: unknown): message is ToExecutor {
+  return typeof message === 'object' && message !== null && 'kind' in message;
+}
+
 // ── To the main process ─────────────────────────────────────────────────────────────────────────────────
 
 /** Questions: each is answered by the message of the same kind and id ("sign" by "signature"). */
