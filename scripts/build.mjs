@@ -71,6 +71,8 @@ export async function buildAll() {
     copyFolder('src/platform/chromium/extension', 'extension'),
     copyFolder('src/assets', 'assets'),
     copyFolder('local-services/workspace/public', 'local-services/public'),
+    typeface('figtree'),
+    typeface('jetbrains-mono'),
   ]);
 }
 
@@ -83,6 +85,12 @@ async function filesOf(folder) {
   return names
     .filter(name => /(?<!\.test)\.ts$/.test(name) && !name.endsWith('.d.ts'))
     .map(name => `${folder}/${name}`);
+}
+
+/** The workspace page of the local services looks the same on every machine. */
+function typeface(name) {
+  const files = `node_modules/@fontsource-variable/${name}/files`;
+  return copyFolder(`${files}/${name}-latin-wght-normal.woff2`, `local-services/public/${name}.woff2`);
 }
 
 async function copyFolder(from, to) {

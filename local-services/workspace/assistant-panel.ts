@@ -1,0 +1,192 @@
+import { answerView } from './answer-view.ts';
+import { el, fill, type IconName, icon } from './dom.ts';
+import { ANY_OPERATION, argumentsOf, type Field, OPERATIONS, operationNamed } from './operations.ts';
+import type { Exchange, Transcript } from './transcript.ts';
+import { grantsOf, type Workspace } from './workspace.ts';
+
+interface ReadyMadeAsk {
+  label: string;
+  icon: IconName;
+  operation: string;
+  values: Record<string, string>;
+  /** Shown in the form first, for the person to complete. */
+  isDraft?: true;
+}
+
+const ASKS: readonly ReadyMadeAsk[] = [
+  { label: 'Read a file', icon: 'file', operation: 'fs_list_dir', values: { rel_dir: '.' } },
+  {
+    label: 'Find TODO in this folder',
+    icon: 'search',
+    operation: 'fs_grep',
+    values: { pattern: 'TODO', search_path: '' },
+  },
+  {
+    label: 'Write a note',
+    icon: 'pen',
+    operation: 'fs_write',
+    values: { rel_path: 'note.md', content: '# Note\n\nWritten from Vell.\n' },
+    isDraft: true,
+  },
+];
+
+/** The conversation: the person plays the assistant, and sends its calls to this computer. */
+export function createAssistantPanel(workspace: Workspace, transcript: Transcript): HTMLElement {
+  const { conversations, grants } = workspace;
+  const log = el('div', { class: 'log', role: 'log', 'aria-label': 'Calls and their answers' });
+  const form = el('form', { class: 'composer', 'aria-label': "The assistant's next call" });
+  const knownPaths = el('datalist', { id: 'known-paths' });
+  const picker = operationPicker(name => showForm(name));
+  const fields = el('div', { class: 'fields' });
+  const problem = el('p', { class: 'problem', role: 'alert' });
+  const folder = el('select', { 'aria-label': 'Shared folder' });
+
+  form.append(
+    el('div', { class: 'asks' }, ASKS.map(askButton)),
+    el(
+      'div',
+      { class: 'call' },
+      el('div', { class: 'operation' }, picker, folder),
+      fields,
+      el('button', { class: 'send', title: 'Send this call', 'aria-label': 'Send' }, icon('send')),
+    ),
+    problem,
+    knownPaths,
+  );
+  form.onsubmit = event => {
+    event.preventDefault();
+    const values = Object.fromEntries([...new FormData(form)].map(([name, value]) => [name, String(value)]));
+    submit(picker.value, values);
+  };
+
+  conversations.selected.follow(showLog);
+  transcript.exchanges.follow(showLog);
+  grants.follow(showFolders);
+  conversations.selected.follow(showFolders);
+  showForm('fs_read_text');
+  return el('section', { class: 'assistant' }, log, form);
+
+  function askButton({ label, icon: name, operation, values, isDraft }: ReadyMadeAsk): HTMLElement {
+    const onclick = () => {
+      showForm(operation, values);
+      if (!isDraft) submit(operation, values);
+    };
+    return el('button', { type: 'button', onclick }, icon(name), label);
+  }
+
+  function showForm(name: string, values: Record<string, string> = {}): void {
+    picker.value = name;
+    const operation = operationNamed(name);
+    fill(
+      fields,
+      operation.fields.map(field => fieldView(field, values[field.name] ?? field.initial ?? '')),
+    );
+    problem.textContent = '';
+  }
+
+  function submit(operationName: string, values: Record<string, string>): void {
+    const conversation = conversations.selected.get();
+    if (!conversation) return;
+    try {
+      const { name, args } = argumentsOf(operationNamed(operationName), values);
+      // The first folder goes without a name, the others are called by theirs.
+      const added = folder.selectedIndex > 0 && { folder: folder.value };
+      void transcript.ask(conversation.id, name, { ...args, ...added });
+      problem.textContent = '';
+    } catch (error) {
+      problem.textContent = (error as Error).message;
+    }
+  }
+
+  function showFolders(): void {
+    const shared = grantsOf(workspace, conversations.selected.get()?.id);
+    fill(
+      folder,
+      shared.map(({ name }) => el('option', { value: name }, name)),
+    );
+    folder.hidden = shared.length < 2;
+  }
+
+  function showLog(): void {
+    const conversation = conversations.selected.get();
+    const shown = transcript.exchanges.get().filter(one => one.conversationId === conversation?.id);
+    fill(log, shown.length === 0 ? welcome() : shown.map(exchangeView));
+    fill(
+      knownPaths,
+      shown.flatMap(pathsIn).map(path => el('option', { value: path })),
+    );
+    log.scrollTop = log.scrollHeight;
+  }
+
+  function exchangeView(exchange: Exchange): HTMLElement {
+    const { name, args, answer } = exchange;
+    const isRefused = answer?.outcome !== 'answered' || answer.envelope.ok !== true;
+    const state = answer ? (isRefused ? 'refused' : 'done') : 'pending';
+    return el(
+      'article',
+      { class: 'exchange', 'data-state': state, 'data-operation': name },
+      el(
+        'h3',
+        {},
+        el('span', { class: 'mark' }),
+        labelOf(name),
+        el('span', { class: 'subject' }, subjectOf(args)),
+        answer && 'ms' in answer && el('time', {}, `${answer.ms} ms`),
+        !answer && el('button', { type: 'button', class: 'quiet', onclick: exchange.cancel }, 'Cancel'),
+      ),
+      answerView(exchange, {
+        open: (path, isFolder) =>
+          isFolder
+            ? submit('fs_list_dir', { rel_dir: path })
+            : submit('fs_read_text', { rel_path: path, max_chars: '20000' }),
+      }),
+    );
+  }
+}
+
+function welcome(): HTMLElement {
+  return el(
+    'div',
+    { class: 'welcome' },
+    el('h2', {}, 'What should Dovra do on this computer?'),
+    el(
+      'p',
+      {},
+      'Share a folder, then pick a first step below. You play the assistant: each call goes through the service to this computer, and its answer shows here.',
+    ),
+  );
+}
+
+function operationPicker(onPick: (name: string) => void): HTMLSelectElement {
+  const option = ({ name, label }: { name: string; label: string }) => el('option', { value: name }, label);
+  return el(
+    'select',
+    { 'aria-label': 'Operation', onchange: event => onPick((event.target as HTMLSelectElement).value) },
+    Object.entries(OPERATIONS).map(([label, group]) => el('optgroup', { label }, group.map(option))),
+    option(ANY_OPERATION),
+  );
+}
+
+function fieldView(field: Field, value: string): HTMLElement {
+  const { name, label, kind, isPath, optional } = field;
+  const common = { name, value, required: !optional && kind === 'command', spellcheck: false };
+  const isLong = kind === 'long' || kind === 'lines' || kind === 'json';
+  const input = isLong
+    ? el('textarea', { ...common, rows: Math.min(8, value.split('\n').length + 1) })
+    : el('input', { ...common, type: kind === 'number' ? 'number' : kind === 'flag' ? 'checkbox' : 'text' });
+  if (isPath) input.setAttribute('list', 'known-paths');
+  return el('label', { class: isLong ? 'long' : kind }, el('span', {}, label), input);
+}
+
+const labelOf = (name: string) => (operationNamed(name).name === '' ? name : operationNamed(name).label);
+
+/** The argument that tells two calls apart. */
+function subjectOf({ rel_path, rel_dir, pattern, cmd, path, id }: Record<string, unknown>): string {
+  const subject = rel_path ?? rel_dir ?? pattern ?? path ?? id ?? (Array.isArray(cmd) ? cmd.at(-1) : '');
+  return subject === '.' ? '' : String(subject);
+}
+
+function pathsIn({ answer }: Exchange): string[] {
+  const items = answer?.outcome === 'answered' ? answer.envelope.items : null;
+  return Array.isArray(items) ? items.map(item => item.rel_path) : [];
+}

@@ -1,0 +1,103 @@
+import type { DesktopObject } from '../../src/bridge/desktop-object.ts';
+import type { DeviceState } from '../../src/bridge/device/contract.ts';
+import type { FilesGrantView } from '../../src/bridge/files/contract.ts';
+import { createAssistantPanel } from './assistant-panel.ts';
+import { createConversations } from './conversations.ts';
+import { createDevicePanel } from './device-panel.ts';
+import { actionButton, el, fill } from './dom.ts';
+import { createFoldersPanel } from './folders-panel.ts';
+import { createQuestions } from './questions.ts';
+import { resumeSession, type Session, signIn } from './session.ts';
+import { createSettingsPanel } from './settings-panel.ts';
+import { createSidebar, type View } from './sidebar.ts';
+import { createTerminalPanel } from './terminal-panel.ts';
+import { fillTitleBar } from './title-bar.ts';
+import { type Answer, createTranscript } from './transcript.ts';
+import { watched } from './watched.ts';
+import type { Workspace } from './workspace.ts';
+
+const header = document.querySelector('header')!;
+const main = document.querySelector('main')!;
+
+const { corvantaDesktop: desktop } = globalThis as { corvantaDesktop?: DesktopObject };
+if (desktop) void start(desktop);
+else {
+  showNotice(
+    'Open Vell in the Larkpin app',
+    'This page works with the folders and commands of your own computer. An ordinary browser has no way to them.',
+  );
+}
+
+async function start(desktop: DesktopObject): Promise<void> {
+  const session = await resumeSession().catch(() => null);
+  if (session) return openWorkspace(desktop, session);
+  await desktop.files.setPrincipal(null, null);
+  const button = actionButton('Sign in', signIn, { class: 'primary' });
+  showNotice('Welcome to Vell', 'Work with Dovra on the files of this computer.', button);
+}
+
+function showNotice(title: string, text: string, ...actions: HTMLElement[]): void {
+  main.className = 'notice';
+  fill(main, el('h1', {}, title), el('p', {}, text), actions);
+}
+
+async function openWorkspace(desktop: DesktopObject, session: Session): Promise<void> {
+  const { principal, identity } = session.person;
+  const conversations = createConversations(principal);
+  const view = watched<View>('conversation');
+  const workspace: Workspace = {
+    desktop,
+    session,
+    conversations,
+    grants: watched<FilesGrantView[]>([]),
+    rememberedFolders: watched({}),
+    device: watched<DeviceState>({ status: 'off' }),
+    async connectDevice() {
+      workspace.device.set(await desktop.device.connect(identity));
+    },
+  };
+  const transcript = createTranscript({
+    async send(call, signal) {
+      const { deviceId } = workspace.device.get();
+      if (!deviceId) throw new Error('This computer is not connected, so nothing was sent.');
+      return (await session.api('POST', `/v1/devices/${deviceId}/calls`, call, signal)) as Answer;
+    },
+  });
+
+  // Listeners first: the app asks and tells as soon as it knows who is here.
+  const questions = createQuestions(workspace);
+  desktop.files.subscribe(({ grants }) => showGrants(grants));
+  desktop.device.subscribe(workspace.device.set);
+  desktop.notifications.onOpen(id => conversations.select(id));
+  showViews();
+  await desktop.files.setPrincipal(principal, await session.accessToken());
+  showGrants((await desktop.files.getGrants()).grants);
+  await workspace.connectDevice();
+
+  function showGrants(grants: FilesGrantView[]): void {
+    workspace.grants.set(grants);
+    void desktop.files.conversationFolders().then(workspace.rememberedFolders.set);
+  }
+
+  function showViews(): void {
+    const views: Record<View, HTMLElement> = {
+      conversation: createAssistantPanel(workspace, transcript),
+      terminal: createTerminalPanel(workspace),
+      computer: createDevicePanel(workspace),
+      settings: createSettingsPanel(workspace),
+    };
+    const folders = createFoldersPanel(workspace);
+    main.className = 'workspace';
+    fill(
+      main,
+      createSidebar(workspace, view),
+      el('div', { class: 'views' }, Object.values(views), questions),
+      folders,
+    );
+    fillTitleBar(header, workspace, view);
+    view.follow(shown => {
+      for (const [name, element] of Object.entries(views)) element.hidden = name !== shown;
+      folders.hidden = shown === 'computer' || shown === 'settings';
+    });
+  }
+}

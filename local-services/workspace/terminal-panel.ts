@@ -1,0 +1,169 @@
+import { FitAddon } from '@xterm/addon-fit';
+import { Terminal } from '@xterm/xterm';
+import xtermStyle from '@xterm/xterm/css/xterm.css';
+import type { FilesGrantView } from '../../src/bridge/files/contract.ts';
+import type { TerminalApproval } from '../../src/bridge/terminal/contract.ts';
+import { actionButton, el, fill } from './dom.ts';
+import { grantsOf, type Workspace } from './workspace.ts';
+
+/**
+ * Acknowledged in pieces: the app stops reading from the shell while too much is on its way, and goes on when
+ * fewer than 5000 characters are open. Larger pieces would leave a stopped shell stopped.
+ */
+const ACK_CHARS = 4096;
+
+interface OpenTerminal {
+  id: string;
+  screen: Terminal;
+  /** Written to the screen and not yet acknowledged. */
+  unacknowledged: number;
+}
+
+/** The person's own shell in a shared folder, and single commands whose output comes back whole. */
+export function createTerminalPanel(workspace: Workspace): HTMLElement {
+  const { desktop, conversations, grants } = workspace;
+  const terminals = new Map<string, OpenTerminal>();
+  /** One view for each conversation: its shell goes on while another one is shown. */
+  const views = new Map<string, HTMLElement>();
+  const panel = el('section', { class: 'terminal-panel' });
+  document.head.append(el('style', {}, xtermStyle));
+
+  desktop.terminal.listen(
+    ({ id, data }) => {
+      const terminal = terminals.get(id);
+      terminal?.screen.write(data, () => acknowledge(terminal, data.length));
+    },
+    ({ id, exitCode }) => {
+      terminals.get(id)?.screen.write(`\r\n\x1b[2mThe shell ended (${exitCode ?? 'stopped'}).\x1b[0m\r\n`);
+      terminals.delete(id);
+    },
+  );
+  conversations.selected.follow(show);
+  grants.follow(show);
+  return panel;
+
+  function show(): void {
+    const conversation = conversations.selected.get();
+    const grant = grantsOf(workspace, conversation?.id)[0];
+    if (!conversation || !grant) {
+      return fill(panel, el('p', { class: 'empty' }, 'Share a folder to open a terminal in it.'));
+    }
+    const view = views.get(grant.id) ?? terminalView(grant);
+    views.set(grant.id, view);
+    if (panel.firstChild !== view) fill(panel, view);
+  }
+
+  function terminalView(grant: FilesGrantView): HTMLElement {
+    const screen = el('div', { class: 'screen' });
+    const answer = el('div', { class: 'run-answer' });
+    const question = el('div', { class: 'terminal-question' });
+    const command = el('input', {
+      placeholder: 'Run one command, and see its output whole',
+      spellcheck: false,
+      'aria-label': 'Command',
+    });
+    const open = (approval: TerminalApproval | null) => openShell(grant, screen, question, approval);
+    const run = async (approval: TerminalApproval | null): Promise<void> => {
+      const runId = crypto.randomUUID().replaceAll('-', '');
+      const { sessionId, id } = grant;
+      fill(
+        answer,
+        actionButton('Stop', () => desktop.terminal.stopRun(runId), { class: 'quiet' }),
+      );
+      const result = await desktop.terminal.run(sessionId, id, runId, command.value, approval);
+      if (!result.ok)
+        return fill(
+          answer,
+          refusalView(result, () => run('approved')),
+        );
+      const end = result.timedOut
+        ? 'Ran out of time'
+        : result.stopped
+          ? 'Stopped'
+          : `Ended with ${result.exitCode}`;
+      fill(
+        answer,
+        el('pre', {}, result.output),
+        el('small', {}, `${end}${result.outside ? ', outside the sandbox' : ''}`),
+        result.sandboxStopped !== undefined &&
+          refusalView({ code: 'APPROVAL', error: result.sandboxStopped }, () => run('approved')),
+      );
+    };
+    const form = el('form', { class: 'run' }, command, el('button', {}, 'Run'));
+    form.onsubmit = event => {
+      event.preventDefault();
+      void run(null);
+    };
+    fill(
+      question,
+      actionButton(`Open a terminal in ${grant.name}`, () => open(null), { class: 'primary' }),
+    );
+    return el('div', { class: 'terminal-view' }, question, screen, form, answer);
+  }
+
+  async function openShell(
+    grant: FilesGrantView,
+    place: HTMLElement,
+    question: HTMLElement,
+    approval: TerminalApproval | null,
+  ): Promise<void> {
+    const screen = new Terminal({
+      fontFamily: 'JetBrains Mono Variable, monospace',
+      fontSize: 13,
+      theme: themeOf(place),
+    });
+    const fit = new FitAddon();
+    screen.loadAddon(fit);
+    fill(place);
+    screen.open(place);
+    fit.fit();
+    const opened = await desktop.terminal.open(grant.sessionId, grant.id, screen.cols, screen.rows, approval);
+    if (!opened.ok) {
+      screen.dispose();
+      return fill(
+        question,
+        refusalView(opened, () => openShell(grant, place, question, 'approved')),
+      );
+    }
+    const { id } = opened;
+    terminals.set(id, { id, screen, unacknowledged: 0 });
+    fill(
+      question,
+      el('span', { class: 'soft' }, `${opened.shell} in ${opened.folder}`),
+      actionButton('Close', () => desktop.terminal.close(id), { class: 'quiet' }),
+    );
+    screen.onData(data => void desktop.terminal.input(id, data));
+    screen.onResize(({ cols, rows }) => void desktop.terminal.resize(id, cols, rows));
+    new ResizeObserver(() => place.offsetParent && fit.fit()).observe(place);
+    screen.focus();
+  }
+
+  function acknowledge(terminal: OpenTerminal, chars: number): void {
+    terminal.unacknowledged += chars;
+    if (terminal.unacknowledged < ACK_CHARS) return;
+    void desktop.terminal.ack(terminal.id, terminal.unacknowledged);
+    terminal.unacknowledged = 0;
+  }
+}
+
+/** A refusal that only asks for the person's yes comes with the button that gives it. */
+function refusalView({ code, error }: { code: string; error: string }, again: () => unknown): HTMLElement {
+  return el(
+    'div',
+    { class: 'refusal' },
+    el('p', {}, error),
+    code === 'APPROVAL' && actionButton('Allow', again, { class: 'primary' }),
+  );
+}
+
+function themeOf(place: HTMLElement) {
+  const style = getComputedStyle(place);
+  const color = (name: string) => style.getPropertyValue(name).trim();
+  return {
+    background: color('--terminal'),
+    foreground: color('--terminal-ink'),
+    cursor: color('--accent'),
+    cursorAccent: color('--terminal'),
+    selectionBackground: color('--selection'),
+  };
+}

@@ -1,0 +1,110 @@
+import type { FilesGrantView } from '../../src/bridge/files/contract.ts';
+import {
+  type FolderTrustState,
+  shownTrustDigests,
+  TRUST_KINDS,
+  type TrustedFolder,
+  type UntrustedFolder,
+} from '../../src/bridge/folder-trust/contract.ts';
+import { actionButton, el, fill } from './dom.ts';
+import type { Workspace } from './workspace.ts';
+
+const KIND_NAMES = {
+  hooks: 'hooks',
+  mcp: 'MCP servers',
+  permissions: 'permission rules',
+  lsp: 'language servers',
+} as const;
+
+/** Asks whether a folder's own settings may act for the assistant, and shows what was answered. */
+export function createTrustCard({ desktop }: Workspace, { sessionId, id }: FilesGrantView): HTMLElement {
+  const card = el('div', { class: 'trust' });
+  void update(desktop.folderTrust.get(sessionId, id));
+  return card;
+
+  async function update(asked: Promise<FolderTrustState>): Promise<void> {
+    const state = await asked;
+    if (!state.ok) fill(card, el('p', { class: 'soft' }, state.error));
+    else if (state.trusted) fill(card, trustedView(state));
+    else fill(card, untrustedView(state));
+  }
+
+  /** A choice holds for exactly what the person was shown. */
+  function decide(state: TrustedFolder | UntrustedFolder, trusted: boolean): Promise<void> {
+    return update(desktop.folderTrust.set(sessionId, id, trusted, ...shownDigests(state)));
+  }
+
+  function trustedView(state: TrustedFolder) {
+    const changed = TRUST_KINDS.filter(kind => state[kind] === 'changed').map(kind => KIND_NAMES[kind]);
+    return [
+      el(
+        'p',
+        { class: 'soft' },
+        'You trust its settings',
+        changed.length > 0 && `, but its ${changed.join(' and ')} changed since`,
+        '.',
+      ),
+      details([...state.skills, ...state.agents], state),
+      changed.length > 0 && actionButton('Trust them as they are now', () => decide(state, true)),
+      actionButton('Stop trusting', () => decide(state, false), { class: 'quiet' }),
+    ];
+  }
+
+  function untrustedView(state: UntrustedFolder) {
+    const held = [
+      state.skillCount > 0 && `${state.skillCount} skills`,
+      state.agentCount > 0 && `${state.agentCount} agents`,
+      state.hasHooks && KIND_NAMES.hooks,
+      state.hasMcp && KIND_NAMES.mcp,
+      state.hasPermissions && KIND_NAMES.permissions,
+      state.hasLsp && KIND_NAMES.lsp,
+    ].filter(text => text !== false && text !== undefined);
+    if (held.length === 0) return [el('p', { class: 'soft' }, 'It brings no settings of its own.')];
+
+    const question = `This folder brings its own ${held.join(', ')}. May they act for Dovra?`;
+    return [
+      el('p', { class: state.answered ? 'soft' : 'question' }, question),
+      details([], state),
+      actionButton('Trust this folder', () => decide(state, true)),
+      !state.answered &&
+        actionButton(
+          'Not now',
+          () => update(desktop.folderTrust.dismiss(sessionId, id, ...shownDigests(state))),
+          {
+            class: 'quiet',
+          },
+        ),
+    ];
+  }
+}
+
+function shownDigests(state: TrustedFolder | UntrustedFolder) {
+  return shownTrustDigests({
+    ...('hooksDigest' in state && { hooks: state.hooksDigest }),
+    ...('mcpDigest' in state && { mcp: state.mcpDigest }),
+    ...('permissionsDigest' in state && { permissions: state.permissionsDigest }),
+    ...('lspDigest' in state && { lsp: state.lspDigest }),
+  });
+}
+
+/** What the person should see before they say yes: rules, and variables that would leave their environment. */
+function details(names: string[], state: TrustedFolder | UntrustedFolder): HTMLElement | null {
+  const { permissionsAllow = [], mcpVariables = [], lspVariables = [], envNames = [] } = state;
+  const lines = [
+    ...names,
+    ...permissionsAllow.map(rule => `allows ${rule}`),
+    ...[...mcpVariables, ...lspVariables].map(name => `reads your ${name}`),
+    ...envNames.map(name => `sets ${name}`),
+  ];
+  if (lines.length === 0) return null;
+  return el(
+    'details',
+    {},
+    el('summary', {}, 'What that is'),
+    el(
+      'ul',
+      {},
+      lines.map(line => el('li', {}, line)),
+    ),
+  );
+}

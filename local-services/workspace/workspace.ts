@@ -1,0 +1,23 @@
+import type { DesktopObject } from '../../src/bridge/desktop-object.ts';
+import type { DeviceState } from '../../src/bridge/device/contract.ts';
+import type { ConversationFolders, FilesGrantView } from '../../src/bridge/files/contract.ts';
+import type { Conversations } from './conversations.ts';
+import type { Session } from './session.ts';
+import type { Watched } from './watched.ts';
+
+/** What every panel of the page works with. */
+export interface Workspace {
+  desktop: DesktopObject;
+  session: Session;
+  conversations: Conversations;
+  /** Every folder that this window shares, with all conversations. */
+  grants: Watched<FilesGrantView[]>;
+  /** Where conversations worked before, also when nothing is shared now. */
+  rememberedFolders: Watched<ConversationFolders>;
+  device: Watched<DeviceState>;
+  connectDevice(): Promise<void>;
+}
+
+export function grantsOf({ grants }: Workspace, conversationId: string | undefined): FilesGrantView[] {
+  return grants.get().filter(grant => grant.sessionId === conversationId);
+}
