@@ -34,7 +34,6 @@ export type AppFacts = Pick<
   | 'name'
   | 'setName'
   | 'path'
-  | 'inApplicationsFolder'
 >;
 
 const USER_DATA_SWITCH = '--user-data-dir';
@@ -88,9 +87,6 @@ export function createAppFacts(options: AppFactsOptions): AppFacts {
           return resourcesPath;
       }
     },
-    inApplicationsFolder: () =>
-      platform === 'darwin' &&
-      ['/Applications/', `${home}/Applications/`].some(folder => executablePath.startsWith(folder)),
   };
 }
 

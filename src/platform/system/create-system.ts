@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { boundedCall } from '../../foundation/async/bounded-call.ts';
 import type { Platform, PlatformName } from '../contract.ts';
 import { type AppFacts, createAppFacts } from './app-facts.ts';
+import { createApplicationsFolder } from './applications-folder.ts';
 import { createCrashReporter } from './crash-reporter.ts';
 import { createHelperProcesses } from './helper-processes.ts';
 import { createInstanceLock, type InstanceLock } from './instance-lock.ts';
@@ -47,6 +48,7 @@ export type SystemServices = Pick<
   | 'openPath'
 > & {
   facts: AppFacts;
+  applicationsFolder: ReturnType<typeof createApplicationsFolder>;
   lock: InstanceLock;
   /** Before the first window: reads the keychain and looks for the desktop's services. Never fails. */
   start(): Promise<void>;
@@ -97,6 +99,7 @@ export function createSystem(options: SystemOptions): SystemServices {
 
   return {
     facts,
+    applicationsFolder: createApplicationsFolder({ platform, executablePath: execPath, home }),
     lock: createInstanceLock({ dataFolder, platform, argv, temp }),
     sealing,
     power,

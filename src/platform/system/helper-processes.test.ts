@@ -53,7 +53,7 @@ test('values cross as they are, the last message comes before the exit, and code
        port.post({ message, env: Object.keys(process.env).filter(name => !name.startsWith('NODE_')), args: process.argv.slice(2), parent: process.ppid });
        for (let at = 0; at < 500; at++) port.post(at);
        process.stderr.write('bye');
-       setImmediate(() => process.exit(86));
+       port.post(new Uint8Array(8e6)); port.exit(86);
      });`,
     { ONLY: 'this' },
   );
@@ -71,7 +71,9 @@ test('values cross as they are, the last message comes before the exit, and code
   expect(events[0]).toHaveProperty('message.when', message.when);
   expect(events[0]).toHaveProperty('message.map', message.map);
   expect(events[0]).toHaveProperty('message.half', '\ud800');
-  expect(events.slice(1)).toEqual([...Array(500).keys(), { code: 86 }]);
+  expect(events.slice(1, -2)).toEqual([...Array(500).keys()]);
+  expect(events.at(-2)).toHaveLength(8e6);
+  expect(events.at(-1)).toEqual({ code: 86 });
   expect(errors()).toBe('bye');
   expect(helper.pid).toBeUndefined();
   helper.post('nobody is there');
