@@ -201,6 +201,7 @@ export function createAuthorizationServer({ kept, tokens, workspaceUrl }: Author
       title,
       people,
       returnUrl: ownReturnUrl(request.url.searchParams.get('returnUrl')),
+      workspaceUrl: workspaceUrl(),
       offersProviders: people === PEOPLE,
     }),
   });

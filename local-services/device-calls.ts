@@ -47,6 +47,8 @@ interface Frame {
 interface Connection {
   token: string;
   stream: ServerResponse;
+  /** Open, but nothing comes any more. */
+  isSilent?: true;
 }
 
 interface Line {
@@ -138,8 +140,8 @@ export function createDeviceCalls({ registry }: { registry: DeviceRegistry }) {
   }
 
   function write(line: Line, text: string): void {
-    const stream = line.connection?.stream;
-    if (stream && !stream.destroyed && !stream.writableEnded) stream.write(text);
+    const { stream, isSilent } = line.connection ?? {};
+    if (stream && !isSilent && !stream.destroyed && !stream.writableEnded) stream.write(text);
   }
 
   // ── The computer's side ───────────────────────────────────────────────────────────────────────────────
@@ -157,7 +159,7 @@ export function createDeviceCalls({ registry }: { registry: DeviceRegistry }) {
     for (const frame of line.frames) {
       if (frame.call ? frame.call.state === 'waiting' : frame.id > lastSeen) stream.write(eventText(frame));
     }
-    const heartbeat = setInterval(() => stream.write(': still here\n\n'), HEARTBEAT_MS);
+    const heartbeat = setInterval(() => write(line, ': still here\n\n'), HEARTBEAT_MS);
     stream.once('close', () => clearInterval(heartbeat));
   }
 
@@ -237,6 +239,11 @@ export function createDeviceCalls({ registry }: { registry: DeviceRegistry }) {
     /** The managed settings that a computer reported last, as text. */
     reportOf: (device: string): string | null => lines.get(device)?.report?.text ?? null,
     disconnect: (device: string): void => void lines.get(device)?.connection?.stream.end(),
+    /** For tests: the stream stays open, and neither frames nor heartbeats come. */
+    silence(device: string): void {
+      const { connection } = lineOf(device);
+      if (connection) connection.isSilent = true;
+    },
     /** For tests: writes to a computer's stream as it is, whole or broken. */
     writeRaw: (device: string, text: string): void => write(lineOf(device), text),
     close(): void {

@@ -5,12 +5,14 @@ export interface SignInPage {
   title: string;
   people: readonly Person[];
   returnUrl: string;
+  /** Its typeface comes from there. */
+  workspaceUrl: string;
   /** Also show the ways in that lead through the system's browser. */
   offersProviders: boolean;
 }
 
 /** Choosing a name is all it takes: these people are made up, and nobody's secret is behind them. */
-export function signInPage({ title, people, returnUrl, offersProviders }: SignInPage): string {
+export function signInPage({ title, people, returnUrl, workspaceUrl, offersProviders }: SignInPage): string {
   const cards = people.map(
     ({ key, name, role, organization }) => `
       <button name="person" value="${key}">
@@ -25,13 +27,16 @@ export function signInPage({ title, people, returnUrl, offersProviders }: SignIn
   <meta name="viewport" content="width=device-width">
   <meta name="color-scheme" content="light dark">
   <title>${title}</title>
-  <style>${STYLE}</style>
+  <link rel="icon" href="data:,">
+  <style>
+  @font-face { font-family: "Figtree Variable"; src: url("${workspaceUrl}/figtree.woff2"); font-weight: 300 900; }
+  ${STYLE}</style>
 </head>
 <body>
   <header></header>
   <main>
     <h1>${title}</h1>
-    <p>Choose who you are. No password is needed on this computer.</p>
+    <p>Choose who you are. No password is needed.</p>
     <form method="post">
       <input type="hidden" name="returnUrl" value="${escaped(returnUrl)}">${cards.join('')}
     </form>${offersProviders ? providerLinks(returnUrl) : ''}
@@ -47,7 +52,7 @@ function providerLinks(returnUrl: string): string {
     ({ name, provider }) => `<a href="/connect/external/${provider}?${query}">${name}</a>`,
   );
   return `
-    <p class="providers">Or sign in through your organization: ${links.join(' · ')}</p>`;
+    <p class="providers">Or through your organization: ${links.join(' · ')}</p>`;
 }
 
 const initialsOf = (name: string) => name.replace(/(\p{L})\p{L}* ?/gu, '$1');
@@ -57,13 +62,13 @@ function escaped(text: string): string {
 }
 
 const STYLE = `
-  :root { --page: #f6f5f2; --card: #fff; --ink: #22211f; --soft: #6d6a64; --line: #e3e0d9; --accent: #3b6b5c; }
+  :root { --page: #f2f0ec; --card: #fff; --ink: #23221f; --soft: #6f6b64; --line: #e4e0d8; --accent: #2f6b58; }
   @media (prefers-color-scheme: dark) {
-    :root { --page: #161716; --card: #1f2120; --ink: #ecebe7; --soft: #9c9a94; --line: #303331; --accent: #8dc5b1; }
+    :root { --page: #151615; --card: #232625; --ink: #e9e8e4; --soft: #9b9a94; --line: #2f3331; --accent: #8ccbb4; }
   }
   * { box-sizing: border-box; }
   body { margin: 0; min-height: 100vh; display: grid; grid-template-rows: 48px 1fr; background: var(--page);
-    color: var(--ink); font: 15px/1.5 system-ui, sans-serif; }
+    color: var(--ink); font: 15px/1.5 "Figtree Variable", system-ui, sans-serif; }
   main { align-self: center; justify-self: center; width: min(400px, 100vw - 48px); padding-bottom: 72px; }
   h1 { margin: 0; font-size: 26px; font-weight: 600; letter-spacing: -0.02em; }
   p { margin: 6px 0 24px; color: var(--soft); }

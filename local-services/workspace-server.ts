@@ -36,5 +36,8 @@ async function fileAnswer(name: string): Promise<WebAnswer> {
   // A name has no slash (see the route), but percent-escapes stay as they are: nothing leads out of the folder.
   if (!body) throw new Refused(404, 'not_found', 'There is no such file.');
   const type = TYPES[extname(name)] ?? 'application/octet-stream';
-  return { status: 200, headers: { 'Content-Type': type, 'Cache-Control': 'no-cache' }, body };
+  const headers: Record<string, string> = { 'Content-Type': type, 'Cache-Control': 'no-cache' };
+  // The sign-in page uses them too, from another origin.
+  if (type === TYPES['.woff2']) headers['Access-Control-Allow-Origin'] = '*';
+  return { status: 200, headers, body };
 }

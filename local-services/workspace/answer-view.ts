@@ -75,7 +75,7 @@ function listing(items: ListItem[], { open }: AnswerViewDeps): HTMLElement {
   const sorted = items.toSorted(
     (a, b) => Number(b.is_dir) - Number(a.is_dir) || a.name.localeCompare(b.name),
   );
-  return el(
+  const files = el(
     'ul',
     { class: 'listing' },
     sorted.map(item =>
@@ -92,6 +92,7 @@ function listing(items: ListItem[], { open }: AnswerViewDeps): HTMLElement {
       ),
     ),
   );
+  return el('div', {}, files, el('small', {}, 'Pick a file to read it.'));
 }
 
 type Match = string | { file: string; line_number: number; line: string };

@@ -1,8 +1,8 @@
 import { answerView } from './answer-view.ts';
-import { el, fill, type IconName, icon } from './dom.ts';
+import { actionButton, el, fill, type IconName, icon } from './dom.ts';
 import { ANY_OPERATION, argumentsOf, type Field, OPERATIONS, operationNamed } from './operations.ts';
 import type { Exchange, Transcript } from './transcript.ts';
-import { grantsOf, type Workspace } from './workspace.ts';
+import { grantsOf, shareFolder, type Workspace } from './workspace.ts';
 
 interface ReadyMadeAsk {
   label: string;
@@ -61,8 +61,7 @@ export function createAssistantPanel(workspace: Workspace, transcript: Transcrip
 
   conversations.selected.follow(showLog);
   transcript.exchanges.follow(showLog);
-  grants.follow(showFolders);
-  conversations.selected.follow(showFolders);
+  for (const followed of [grants, conversations.selected]) followed.follow(showFolders);
   showForm('fs_read_text');
   return el('section', { class: 'assistant' }, log, form);
 
@@ -105,17 +104,34 @@ export function createAssistantPanel(workspace: Workspace, transcript: Transcrip
       shared.map(({ name }) => el('option', { value: name }, name)),
     );
     folder.hidden = shared.length < 2;
+    if (log.querySelector('.welcome')) showLog();
   }
 
   function showLog(): void {
     const conversation = conversations.selected.get();
     const shown = transcript.exchanges.get().filter(one => one.conversationId === conversation?.id);
-    fill(log, shown.length === 0 ? welcome() : shown.map(exchangeView));
+    fill(log, shown.length === 0 ? welcome(conversation?.id) : shown.map(exchangeView));
     fill(
       knownPaths,
       shown.flatMap(pathsIn).map(path => el('option', { value: path })),
     );
     log.scrollTop = log.scrollHeight;
+  }
+
+  function welcome(id: string | undefined): HTMLElement {
+    const isReady = grantsOf(workspace, id).length > 0;
+    const step = isReady
+      ? 'Pick a first step below. You play the assistant: each call goes through the service to this computer, and its answer shows here.'
+      : 'Share a folder first. Dovra sees nothing else of this computer.';
+    return el(
+      'div',
+      { class: 'welcome' },
+      el('h2', {}, 'What should Dovra do on this computer?'),
+      el('p', {}, step),
+      !isReady &&
+        id &&
+        actionButton('Share a folder', () => shareFolder(workspace, id), { class: 'primary' }),
+    );
   }
 
   function exchangeView(exchange: Exchange): HTMLElement {
@@ -144,19 +160,6 @@ export function createAssistantPanel(workspace: Workspace, transcript: Transcrip
   }
 }
 
-function welcome(): HTMLElement {
-  return el(
-    'div',
-    { class: 'welcome' },
-    el('h2', {}, 'What should Dovra do on this computer?'),
-    el(
-      'p',
-      {},
-      'Share a folder, then pick a first step below. You play the assistant: each call goes through the service to this computer, and its answer shows here.',
-    ),
-  );
-}
-
 function operationPicker(onPick: (name: string) => void): HTMLSelectElement {
   const option = ({ name, label }: { name: string; label: string }) => el('option', { value: name }, label);
   return el(
@@ -168,12 +171,12 @@ function operationPicker(onPick: (name: string) => void): HTMLSelectElement {
 }
 
 function fieldView(field: Field, value: string): HTMLElement {
-  const { name, label, kind, isPath, optional } = field;
-  const common = { name, value, required: !optional && kind === 'command', spellcheck: false };
-  const isLong = kind === 'long' || kind === 'lines' || kind === 'json';
+  const { name, label, kind, isPath } = field;
+  const common = { name, value, spellcheck: false };
+  const isLong = kind === 'long' || kind === 'json';
   const input = isLong
     ? el('textarea', { ...common, rows: Math.min(8, value.split('\n').length + 1) })
-    : el('input', { ...common, type: kind === 'number' ? 'number' : kind === 'flag' ? 'checkbox' : 'text' });
+    : el('input', { ...common, type: kind === 'number' ? 'number' : 'text' });
   if (isPath) input.setAttribute('list', 'known-paths');
   return el('label', { class: isLong ? 'long' : kind }, el('span', {}, label), input);
 }

@@ -6,6 +6,8 @@ export interface Conversation {
   title: string;
 }
 
+const UNNAMED = 'Untitled';
+
 /** The person's conversations, newest first, kept in the browser's storage. */
 export function createConversations(principal: string) {
   const key = `conversations:${principal}`;
@@ -13,12 +15,11 @@ export function createConversations(principal: string) {
   const selected = watched<Conversation | null>(null);
   list.follow(all => localStorage.setItem(key, JSON.stringify(all)));
 
-  function begin(title = 'New conversation'): Conversation {
+  function begin(): void {
     const id = crypto.randomUUID().replaceAll('-', '');
-    const conversation = { id, title };
+    const conversation = { id, title: UNNAMED };
     list.set([conversation, ...list.get()]);
     selected.set(conversation);
-    return conversation;
   }
 
   function select(id: string): void {
@@ -32,13 +33,27 @@ export function createConversations(principal: string) {
   }
 
   function remove(id: string): void {
-    const left = list.get().filter(conversation => conversation.id !== id);
-    list.set(left);
-    if (selected.get()?.id === id) selected.set(left[0] ?? null);
+    list.set(list.get().filter(conversation => conversation.id !== id));
+    if (selected.get()?.id === id) selectFirst();
   }
 
-  selected.set(list.get()[0] ?? begin());
-  return { list, selected, begin, select, rename, remove };
+  /** There is always one to work in. */
+  function selectFirst(): void {
+    const [first] = list.get();
+    if (first) selected.set(first);
+    else begin();
+  }
+
+  selectFirst();
+  return {
+    list,
+    selected,
+    begin,
+    select,
+    rename,
+    remove,
+    isUnnamed: (id: string) => list.get().some(one => one.id === id && one.title === UNNAMED),
+  };
 }
 
 export type Conversations = ReturnType<typeof createConversations>;

@@ -1,7 +1,7 @@
 import type { FilesGrantView } from '../../src/bridge/files/contract.ts';
 import { actionButton, carefulButton, el, fill, icon } from './dom.ts';
 import { createTrustCard } from './trust-card.ts';
-import { grantsOf, type Workspace } from './workspace.ts';
+import { grantsOf, type ShareOptions, shareFolder, type Workspace } from './workspace.ts';
 
 /** The folders that the selected conversation works in, and whether their own settings are trusted. */
 export function createFoldersPanel(workspace: Workspace): HTMLElement {
@@ -20,6 +20,7 @@ export function createFoldersPanel(workspace: Workspace): HTMLElement {
     const conversation = conversations.selected.get();
     if (!conversation) return;
     const { id } = conversation;
+    const share = (options?: ShareOptions) => shareFolder(workspace, id, options);
     const shared = grantsOf(workspace, id);
     for (const known of cards.keys()) {
       if (!grants.get().some(grant => grant.id === known)) cards.delete(known);
@@ -36,16 +37,14 @@ export function createFoldersPanel(workspace: Workspace): HTMLElement {
       shared.length === 0 &&
         remembered &&
         actionButton(`Share ${remembered.name} again`, () => desktop.files.restoreFolders(id)),
-      actionButton([icon('plus'), shared.length === 0 ? 'Share a folder' : 'Add a folder'], () => share(id), {
-        class: shared.length === 0 && !remembered ? 'primary' : '',
-      }),
+      actionButton([icon('plus'), shared.length === 0 ? 'Share a folder' : 'Add a folder'], () => share()),
       el(
         'p',
         { class: 'more' },
         'Or share ',
-        actionButton('for its files only', () => share(id, { filesOnly: true }), { class: 'link' }),
+        actionButton('for its files only', () => share({ filesOnly: true }), { class: 'link' }),
         ', or ',
-        actionButton('a separate copy', () => share(id, { separateCopy: true }), { class: 'link' }),
+        actionButton('a separate copy', () => share({ separateCopy: true }), { class: 'link' }),
         '.',
       ),
       carefulButton('End this conversation', 'End it for good?', async () => {
@@ -53,12 +52,6 @@ export function createFoldersPanel(workspace: Workspace): HTMLElement {
         conversations.remove(id);
       }),
     );
-  }
-
-  async function share(id: string, options?: { filesOnly?: true; separateCopy?: true }): Promise<void> {
-    const grant = await desktop.files.requestGrant(id, options);
-    const isUnnamed = conversations.list.get().some(one => one.id === id && one.title === 'New conversation');
-    if (grant && isUnnamed) conversations.rename(id, `Work in ${grant.name}`);
   }
 
   function cardOf(grant: FilesGrantView): HTMLElement {

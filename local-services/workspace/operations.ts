@@ -2,11 +2,9 @@
 export interface Field {
   name: string;
   label: string;
-  /** "lines" becomes a list of texts, "command" the words that run it in a shell. */
-  kind: 'text' | 'long' | 'number' | 'flag' | 'lines' | 'command' | 'json';
+  /** "command" becomes the words that run it in a shell. */
+  kind: 'text' | 'long' | 'number' | 'command' | 'json';
   initial?: string;
-  /** Left out of the call when it is empty. */
-  optional?: true;
   /** Completed with the files that earlier answers named. */
   isPath?: true;
 }
@@ -20,12 +18,6 @@ export interface OperationForm {
 }
 
 const path: Field = { name: 'rel_path', label: 'File', kind: 'text', isPath: true };
-const expected: Field = {
-  name: 'expected_sha256',
-  label: 'Only if its SHA-256 is',
-  kind: 'text',
-  optional: true,
-};
 const inFolder = { area: 'root' };
 const command: readonly Field[] = [
   { name: 'cmd', label: 'Command', kind: 'command' },
@@ -62,7 +54,7 @@ export const OPERATIONS: Record<string, readonly OperationForm[]> = {
     {
       name: 'fs_write',
       label: 'Write a file',
-      fields: [path, { name: 'content', label: 'Text', kind: 'long' }, expected],
+      fields: [path, { name: 'content', label: 'Text', kind: 'long' }],
       fixed: inFolder,
     },
     {
@@ -153,22 +145,16 @@ export function argumentsOf(
   operation: OperationForm,
   values: Record<string, string>,
 ): { name: string; args: Record<string, unknown> } {
-  const given = operation.fields
-    .filter(({ name, optional }) => !optional || values[name])
-    .map(field => [field.name, textValue(field, values[field.name] ?? '')]);
+  const given = operation.fields.map(field => [field.name, valueFrom(field, values[field.name] ?? '')]);
   const args = { ...operation.fixed, ...Object.fromEntries(given) };
   if (operation !== ANY_OPERATION) return { name: operation.name, args };
   return { name: String(args.name), args: args.arguments as Record<string, unknown> };
 }
 
-function textValue({ kind, label }: Field, text: string): unknown {
+function valueFrom({ kind, label }: Field, text: string): unknown {
   switch (kind) {
     case 'number':
       return Number(text);
-    case 'flag':
-      return text === 'on';
-    case 'lines':
-      return text.split('\n').filter(line => line !== '');
     case 'command':
       return ['bash', '-lc', text];
     case 'json':

@@ -31,9 +31,9 @@ else {
 async function start(desktop: DesktopObject): Promise<void> {
   const session = await resumeSession().catch(() => null);
   if (session) return openWorkspace(desktop, session);
-  await desktop.files.setPrincipal(null, null);
   const button = actionButton('Sign in', signIn, { class: 'primary' });
   showNotice('Welcome to Vell', 'Work with Dovra on the files of this computer.', button);
+  await desktop.files.setPrincipal(null, null);
 }
 
 function showNotice(title: string, text: string, ...actions: HTMLElement[]): void {
@@ -53,6 +53,8 @@ async function openWorkspace(desktop: DesktopObject, session: Session): Promise<
     rememberedFolders: watched({}),
     device: watched<DeviceState>({ status: 'off' }),
     async connectDevice() {
+      // The app checks the person with the sign-in service: without an answer there, it has to be told again.
+      await desktop.files.setPrincipal(principal, await session.accessToken());
       workspace.device.set(await desktop.device.connect(identity));
     },
   };
@@ -70,9 +72,10 @@ async function openWorkspace(desktop: DesktopObject, session: Session): Promise<
   desktop.device.subscribe(workspace.device.set);
   desktop.notifications.onOpen(id => conversations.select(id));
   showViews();
-  await desktop.files.setPrincipal(principal, await session.accessToken());
+  await workspace.connectDevice().catch(error => {
+    workspace.device.set({ status: 'unavailable', reason: error.message });
+  });
   showGrants((await desktop.files.getGrants()).grants);
-  await workspace.connectDevice();
 
   function showGrants(grants: FilesGrantView[]): void {
     workspace.grants.set(grants);

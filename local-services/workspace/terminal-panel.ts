@@ -19,6 +19,17 @@ interface OpenTerminal {
   unacknowledged: number;
 }
 
+/** Dark in both looks: programs choose their colours for a dark ground. */
+const THEME = {
+  background: '#1a1c1b',
+  foreground: '#e4e2dc',
+  cursor: '#8ccbb4',
+  blue: '#7fb0dc',
+  green: '#8ccbb4',
+  brightBlue: '#9cc5ea',
+  selectionBackground: '#3d544a',
+};
+
 /** The person's own shell in a shared folder, and single commands whose output comes back whole. */
 export function createTerminalPanel(workspace: Workspace): HTMLElement {
   const { desktop, conversations, grants } = workspace;
@@ -110,7 +121,7 @@ export function createTerminalPanel(workspace: Workspace): HTMLElement {
     const screen = new Terminal({
       fontFamily: 'JetBrains Mono Variable, monospace',
       fontSize: 13,
-      theme: themeOf(place),
+      theme: THEME,
     });
     const fit = new FitAddon();
     screen.loadAddon(fit);
@@ -154,16 +165,4 @@ function refusalView({ code, error }: { code: string; error: string }, again: ()
     el('p', {}, error),
     code === 'APPROVAL' && actionButton('Allow', again, { class: 'primary' }),
   );
-}
-
-function themeOf(place: HTMLElement) {
-  const style = getComputedStyle(place);
-  const color = (name: string) => style.getPropertyValue(name).trim();
-  return {
-    background: color('--terminal'),
-    foreground: color('--terminal-ink'),
-    cursor: color('--accent'),
-    cursorAccent: color('--terminal'),
-    selectionBackground: color('--selection'),
-  };
 }

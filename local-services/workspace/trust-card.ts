@@ -1,11 +1,13 @@
 import type { FilesGrantView } from '../../src/bridge/files/contract.ts';
 import {
   type FolderTrustState,
+  type ShownDigests,
   shownTrustDigests,
   TRUST_KINDS,
   type TrustedFolder,
   type UntrustedFolder,
 } from '../../src/bridge/folder-trust/contract.ts';
+import { formatList } from '../../src/foundation/text/format.ts';
 import { actionButton, el, fill } from './dom.ts';
 import type { Workspace } from './workspace.ts';
 
@@ -34,6 +36,10 @@ export function createTrustCard({ desktop }: Workspace, { sessionId, id }: Files
     return update(desktop.folderTrust.set(sessionId, id, trusted, ...shownDigests(state)));
   }
 
+  function dismiss(state: UntrustedFolder): Promise<void> {
+    return update(desktop.folderTrust.dismiss(sessionId, id, ...shownDigests(state)));
+  }
+
   function trustedView(state: TrustedFolder) {
     const changed = TRUST_KINDS.filter(kind => state[kind] === 'changed').map(kind => KIND_NAMES[kind]);
     return [
@@ -41,50 +47,51 @@ export function createTrustCard({ desktop }: Workspace, { sessionId, id }: Files
         'p',
         { class: 'soft' },
         'You trust its settings',
-        changed.length > 0 && `, but its ${changed.join(' and ')} changed since`,
+        changed.length > 0 && `, but its ${formatList(changed)} changed since`,
         '.',
       ),
       details([...state.skills, ...state.agents], state),
-      changed.length > 0 && actionButton('Trust them as they are now', () => decide(state, true)),
-      actionButton('Stop trusting', () => decide(state, false), { class: 'quiet' }),
+      el(
+        'div',
+        { class: 'options' },
+        changed.length > 0 && actionButton('Trust them as they are now', () => decide(state, true)),
+        actionButton('Stop trusting', () => decide(state, false), { class: 'quiet' }),
+      ),
     ];
   }
 
   function untrustedView(state: UntrustedFolder) {
     const held = [
-      state.skillCount > 0 && `${state.skillCount} skills`,
-      state.agentCount > 0 && `${state.agentCount} agents`,
+      state.skillCount > 0 && 'skills',
+      state.agentCount > 0 && 'agents',
       state.hasHooks && KIND_NAMES.hooks,
       state.hasMcp && KIND_NAMES.mcp,
       state.hasPermissions && KIND_NAMES.permissions,
       state.hasLsp && KIND_NAMES.lsp,
-    ].filter(text => text !== false && text !== undefined);
+    ].filter(text => typeof text === 'string');
     if (held.length === 0) return [el('p', { class: 'soft' }, 'It brings no settings of its own.')];
 
-    const question = `This folder brings its own ${held.join(', ')}. May they act for Dovra?`;
+    const question = `This folder brings its own ${formatList(held)}. May they act for Dovra?`;
     return [
       el('p', { class: state.answered ? 'soft' : 'question' }, question),
       details([], state),
-      actionButton('Trust this folder', () => decide(state, true)),
-      !state.answered &&
-        actionButton(
-          'Not now',
-          () => update(desktop.folderTrust.dismiss(sessionId, id, ...shownDigests(state))),
-          {
-            class: 'quiet',
-          },
-        ),
+      el(
+        'div',
+        { class: 'options' },
+        actionButton('Trust this folder', () => decide(state, true)),
+        !state.answered && actionButton('Not now', () => dismiss(state), { class: 'quiet' }),
+      ),
     ];
   }
 }
 
 function shownDigests(state: TrustedFolder | UntrustedFolder) {
-  return shownTrustDigests({
-    ...('hooksDigest' in state && { hooks: state.hooksDigest }),
-    ...('mcpDigest' in state && { mcp: state.mcpDigest }),
-    ...('permissionsDigest' in state && { permissions: state.permissionsDigest }),
-    ...('lspDigest' in state && { lsp: state.lspDigest }),
-  });
+  const shown: ShownDigests = {};
+  for (const kind of TRUST_KINDS) {
+    const digest = state[`${kind}Digest`];
+    if (digest !== undefined) shown[kind] = digest;
+  }
+  return shownTrustDigests(shown);
 }
 
 /** What the person should see before they say yes: rules, and variables that would leave their environment. */

@@ -18,6 +18,21 @@ export interface Workspace {
   connectDevice(): Promise<void>;
 }
 
+export interface ShareOptions {
+  filesOnly?: true;
+  separateCopy?: true;
+}
+
+/** Lets the person pick a folder. A conversation without a name takes the folder's. */
+export async function shareFolder(
+  { desktop, conversations }: Workspace,
+  id: string,
+  options?: ShareOptions,
+): Promise<void> {
+  const grant = await desktop.files.requestGrant(id, options);
+  if (grant && conversations.isUnnamed(id)) conversations.rename(id, `Work in ${grant.name}`);
+}
+
 export function grantsOf({ grants }: Workspace, conversationId: string | undefined): FilesGrantView[] {
   return grants.get().filter(grant => grant.sessionId === conversationId);
 }
