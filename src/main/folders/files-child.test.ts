@@ -2,18 +2,13 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { build } from 'esbuild';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createHelperProcesses } from '../../platform/system/helper-processes.ts';
 import { createFilesChildSpawner, type FilesChild } from './files-child.ts';
 import { createFilesChildRoots } from './files-child-roots.ts';
+import { buildFilesServer } from './testing/built-files-server.ts';
 
-const source = path.resolve(import.meta.dirname, '../../entries/files-server.ts');
-/** Beside the sources, so that the server finds its packages as it does in dist/. */
-const built = path.resolve(
-  import.meta.dirname,
-  `../../../node_modules/.cache/files-server-${process.pid}.mjs`,
-);
+let server: Awaited<ReturnType<typeof buildFilesServer>>;
 let folder = '';
 const output: string[] = [];
 const children: FilesChild[] = [];
@@ -21,7 +16,7 @@ const children: FilesChild[] = [];
 const startServer = createFilesChildSpawner({
   fork: () =>
     createHelperProcesses().fork({
-      script: built,
+      script: server.script,
       args: ['1.0.0'],
       serviceName: 'Dovra files',
       env: process.env as Record<string, string>,
@@ -59,16 +54,9 @@ function makeFolder(name: string, files: Record<string, string> = {}) {
 }
 
 beforeAll(async () => {
-  await build({
-    entryPoints: [source],
-    outfile: built,
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-    packages: 'external',
-  });
+  server = await buildFilesServer();
 });
-afterAll(() => rmSync(built));
+afterAll(() => server.remove());
 beforeEach(() => {
   folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'files-child-')));
   children.length = 0;
