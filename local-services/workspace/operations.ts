@@ -1,3 +1,5 @@
+import type { DeviceOperation } from '../../src/executor/operation-table.ts';
+
 /** One argument of an operation, as the form asks for it. */
 export interface Field {
   name: string;
@@ -10,7 +12,8 @@ export interface Field {
 }
 
 export interface OperationForm {
-  name: string;
+  /** Empty for the form that takes any name. */
+  name: DeviceOperation | '';
   label: string;
   fields: readonly Field[];
   /** Arguments that the person need not think about. */
