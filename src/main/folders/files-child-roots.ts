@@ -99,13 +99,8 @@ export function createFilesChildRoots({
       const listed = await child.callTool('list_allowed_directories', {}).catch(() => null);
       if (listed === null || granted().length === 0) return false;
       const [, ...folders] = listed.content.map(textOf).join('\n').split('\n');
-      if (
-        sameFolders(
-          folders,
-          granted().map(({ root }) => root),
-        )
-      )
-        return true;
+      const expected = granted().map(({ root }) => root);
+      if (sameFolders(folders, expected)) return true;
     }
     return false;
   }

@@ -1,5 +1,9 @@
-import type { FilesGrantView, FilesState } from '../../bridge/files/contract.ts';
-import { isSubAgentSessionOf, MAX_ADDED_FOLDERS } from '../../bridge/files/contract.ts';
+import {
+  type FilesGrantView,
+  type FilesState,
+  isSubAgentSessionOf,
+  MAX_ADDED_FOLDERS,
+} from '../../bridge/files/contract.ts';
 import type { LinkedGit } from '../../executor/contract/messages.ts';
 import { boundedCall } from '../../foundation/async/bounded-call.ts';
 import { isWithin, pathsOverlap } from '../../foundation/paths/path-keys.ts';
@@ -74,8 +78,8 @@ export function createFilesHost(deps: FilesHostDeps): FilesHost {
     },
     async stored(added, changed) {
       for (const { root } of added) everGranted.note(root);
-      push(ownersOf(changed));
       await child.syncRoots();
+      push(ownersOf(changed));
     },
     recordPrimary,
     remember,
@@ -135,8 +139,10 @@ export function createFilesHost(deps: FilesHostDeps): FilesHost {
     );
     if (landed === null || !landed.isNew) return landed && viewOf(landed.grant);
 
+    // The page hears of the folder once the files server has it: it may read it at once.
     const { grant } = landed;
     const setAside = await enforcement.whileAdding(grant, child.syncRoots);
+    push([owner]);
     if (!grants.holds(grant)) {
       const samePerson = people.principalGeneration(owner) === generation;
       if (setAside && !restore && samePerson) remember(grant.principal, sessionId, setAside);
@@ -167,7 +173,6 @@ export function createFilesHost(deps: FilesHostDeps): FilesHost {
       wishedName: restore?.name,
     });
     everGranted.note(root);
-    push([owner]);
     return { grant, isNew: true };
   }
 

@@ -18,7 +18,7 @@ import { errorCode, isStringArray } from '../../foundation/text/value-guards.ts'
 const MAX_LISTED_ENTRIES = 5_000;
 const MAX_FOUND_PATHS = 1_000;
 /** The app gives a call twice as long before it takes the server for stuck. */
-export const MAX_SEARCH_MS = 60_000;
+const MAX_SEARCH_MS = 60_000;
 
 const textField = { type: 'string' } as const;
 const TOOLS: Tool[] = [

@@ -33,7 +33,7 @@ export function createFilesWindows(deps: FilesWindowsDeps): FilesWindows & PageR
       questions.pageGone(owner);
       dropTerminals(owner);
       onClosed(owner);
-      void files.dropOwner(owner).finally(onDropped);
+      files.dropOwner(owner).then(onDropped, onDropped);
       binding.forget(owner);
       dropPickerHint(owner);
     });

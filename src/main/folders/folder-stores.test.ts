@@ -89,14 +89,14 @@ describe('the folders of conversations', () => {
   });
 
   test.each([
-    ['a list', '[1, 2]', true],
-    ['no JSON', '{', true],
-  ])('%s in the file is told from an empty memory and replaced', (_, text, saved) => {
+    ['a list', '[1, 2]'],
+    ['no JSON', '{'],
+  ])('%s in the file is told from an empty memory and replaced', (_, text) => {
     mkdirSync(path.dirname(file));
     writeFileSync(file, text);
     const store = createConversationFolderStore({ file, log });
     expect(store.allGranted()).toBeNull();
-    expect(store.record(ADA, session(1), '/a')).toBe(saved);
+    expect(store.record(ADA, session(1), '/a')).toBe(true);
     expect(Object.keys(JSON.parse(readFileSync(file, 'utf8')))).toEqual([ADA]);
   });
 });
