@@ -61,8 +61,13 @@ test('without a sign-in of the page there is no token, and with a service that f
   expect(await start().source()).toEqual({ error: UNREACHABLE });
   services.faults.next(ROUTES.authorize, { status: 200 });
   expect(await start().source()).toEqual({ error: SIGNED_OUT });
+  services.faults.next(ROUTES.authorize, {
+    redirectTo: 'com.corvanta.larkpin:/oauth?code=c&state=of-another',
+  });
+  expect(await start().source()).toEqual({ error: SIGNED_OUT });
   page.cookies.clear();
   expect(await start().source()).toEqual({ error: SIGNED_OUT });
+  expect(arrived('token')).toBe(0);
 });
 
 describe('with a stored refresh token', () => {
@@ -161,7 +166,9 @@ describe('a request that the API no longer takes', () => {
     services.faults.next(ROUTES.challenge, { status: 401 });
     expect((await ask(source, accessToken)).status).toBe(401);
     expect(asToken(await source()).userId).toBe('1102');
-    expect((await ask(source, 'of.the.page')).status).toBe(401);
+
+    services.faults.next(ROUTES.challenge, { status: 401 });
+    expect((await ask(source, await page.token())).status).toBe(401);
     expect(arrived('challenge')).toBe(2);
   });
 });

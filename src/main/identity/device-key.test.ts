@@ -68,10 +68,13 @@ describe('a device key', () => {
     const aside = readdirSync(dir)[0]!;
     expect(aside).toMatch(new RegExp(`^${file}\\.unopenable-\\d+-[0-9a-f]{8}$`));
     expect(readFileSync(join(dir, aside))).toEqual(sealed);
-    expect(store.forPrincipal(MARA).deviceId).not.toBe(deviceId);
+    const second = store.forPrincipal(MARA).deviceId;
+    expect(second).not.toBe(deviceId);
 
     writeFileSync(join(dir, file), '');
     expect(refusalOf(() => open().forPrincipal(MARA))).toMatchObject({ recoverable: true });
+    expect(store.reset(MARA)).toBe(true);
+    expect(store.forPrincipal(MARA).deviceId).not.toBe(second);
   });
 });
 

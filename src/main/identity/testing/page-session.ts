@@ -16,6 +16,8 @@ export async function createPageSession(services: LocalServices, person?: string
     session,
     cookies: browser.cookies,
     signIn: browser.signIn,
+    /** An access token that the page could hold. */
+    token: browser.token,
     authCookies: async () => [...browser.cookies].map(([name, value]) => ({ name, value })),
   };
 }
