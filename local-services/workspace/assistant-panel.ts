@@ -165,7 +165,7 @@ function operationPicker(onPick: (name: string) => void): HTMLSelectElement {
   return el(
     'select',
     { 'aria-label': 'Operation', onchange: event => onPick((event.target as HTMLSelectElement).value) },
-    Object.entries(OPERATIONS).map(([label, group]) => el('optgroup', { label }, group.map(option))),
+    OPERATIONS.map(({ group, forms }) => el('optgroup', { label: group }, forms.map(option))),
     option(ANY_OPERATION),
   );
 }

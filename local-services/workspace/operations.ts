@@ -1,4 +1,4 @@
-import type { DeviceOperation } from '../../src/executor/operation-table.ts';
+import { isDeviceOperation } from '../../src/executor/operation-table.ts';
 
 /** One argument of an operation, as the form asks for it. */
 export interface Field {
@@ -13,7 +13,7 @@ export interface Field {
 
 export interface OperationForm {
   /** Empty for the form that takes any name. */
-  name: DeviceOperation | '';
+  name: string;
   label: string;
   fields: readonly Field[];
   /** Arguments that the person need not think about. */
@@ -29,8 +29,8 @@ const command: readonly Field[] = [
 ];
 const job: Field = { name: 'id', label: 'Job', kind: 'text', initial: 'job-1' };
 
-/** The device's operations that a person can make sense of. Any other is sent by its name. */
-export const OPERATIONS: Record<string, readonly OperationForm[]> = {
+/** For the operations that a person can make sense of. Any other is sent by its name. */
+const FORMS: Record<string, readonly OperationForm[]> = {
   Files: [
     {
       name: 'fs_list_dir',
@@ -129,6 +129,11 @@ export const OPERATIONS: Record<string, readonly OperationForm[]> = {
   ],
 };
 
+/** The forms of what the app's device can do, by group. */
+export const OPERATIONS = Object.entries(FORMS)
+  .map(([group, forms]) => ({ group, forms: forms.filter(({ name }) => isDeviceOperation(name)) }))
+  .filter(({ forms }) => forms.length > 0);
+
 export const ANY_OPERATION: OperationForm = {
   name: '',
   label: 'Any operation, by its name',
@@ -138,7 +143,7 @@ export const ANY_OPERATION: OperationForm = {
   ],
 };
 
-const ALL = [...Object.values(OPERATIONS).flat(), ANY_OPERATION];
+const ALL = [...Object.values(FORMS).flat(), ANY_OPERATION];
 
 export const operationNamed = (name: string): OperationForm =>
   ALL.find(operation => operation.name === name) ?? ANY_OPERATION;
