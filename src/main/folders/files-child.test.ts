@@ -121,10 +121,13 @@ test('folders whose names hold blanks or line breaks stop nobody else', async ()
   expect([children.length, keeper.log]).toEqual([1, []]);
 });
 
-test('a server that ended is started again by the next call', async () => {
+test('a server that ends leaves no call waiting and is started again by the next one', async () => {
   const keeper = createRoots([makeFolder('app')]);
   const first = await keeper.ensureChild();
+  process.kill(first!.pid!, 'SIGSTOP');
+  const lost = first!.callTool('list_allowed_directories', {});
   process.kill(first!.pid!, 'SIGKILL');
+  await expect(lost).rejects.toThrow();
   await vi.waitFor(() => expect(keeper.isReady()).toBe(false));
   const second = await keeper.ensureChild();
   expect(second).not.toBe(first);
