@@ -48,15 +48,27 @@ export async function resolveInGrant(
   rules: SecretRules = 'host',
   disk = thisDisk,
 ): Promise<PathVerdict> {
+  const located = await locateInGrant(root, relativePath, access, disk);
+  if (!located.ok) return located;
+  const { absolute, joined } = located;
+  const secret =
+    rules === 'device'
+      ? deviceRefusalOn(disk.pathRules)(access, root, absolute, joined)
+      : (sensitiveFileBlockReason(absolute, access) ?? sensitiveFileBlockReason(joined, access));
+  return secret === null ? { ok: true, absolute } : refused('SECRET_PATH', secret);
+}
+
+/** Where the path leads inside the root, before its names are judged. `joined` is the path as written. */
+export async function locateInGrant(
+  root: string,
+  relativePath: string | null | undefined,
+  access: Access,
+  disk = thisDisk,
+): Promise<{ ok: true; absolute: string; joined: string } | PathRefusal> {
   const named = grantPath(root, relativePath, access, disk.pathRules);
   if (!named.ok) return named;
   const absolute = await realPathInside(root, named.joined, disk);
-  if (absolute === null) return outside(access);
-  const secret =
-    rules === 'device'
-      ? deviceRefusalOn(disk.pathRules)(access, root, absolute, named.joined)
-      : (sensitiveFileBlockReason(absolute, access) ?? sensitiveFileBlockReason(named.joined, access));
-  return secret === null ? { ok: true, absolute } : refused('SECRET_PATH', secret);
+  return absolute === null ? outside(access) : { ok: true, absolute, joined: named.joined };
 }
 
 /**

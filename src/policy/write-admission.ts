@@ -1,16 +1,16 @@
-import { constants } from 'node:fs';
+import { constants, lstat as lstatWithCallback } from 'node:fs';
 import { access, lstat, realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { isAbsence, isNotAbsent, probe, sameFile } from '../foundation/paths/file-probes.ts';
 import { inHomeSettings, isSamePath, isWithin, toGrantRelative } from '../foundation/paths/path-keys.ts';
 import {
-  grantPath,
+  deviceRefusal,
   type IdentifiedStat,
+  locateInGrant,
   type PathRefusal,
   PROTECTED_WRITE,
   refused,
-  resolveInGrant,
 } from './path-verdict.ts';
 import { gitNameKey, hasGitDirectoryShape } from './secret-names.ts';
 
@@ -33,34 +33,41 @@ export async function admitWritePath(
   appDataFolder: string | null = null,
   ownArea: string | null = null,
 ): Promise<WriteAdmission> {
-  const appData = appDataFolder === null ? null : await realOrAbsolute(appDataFolder);
-  const inAppData = (target: string) => appDataRefusal(target, root, appData, ownArea);
+  const appData = appDataFolder === null ? null : begun(realOrAbsolute(appDataFolder));
+  const home = begun(realOrAbsolute(homedir()));
+  const located = await locateInGrant(root, relativePath, 'write');
+  if (!located.ok) return located;
+  const { absolute, joined } = located;
 
-  // The app's data folder is named first, even where the next verdict would refuse for another reason.
-  const readable = appData === null ? null : await resolveInGrant(root, relativePath, 'read', 'device');
-  const early = readable?.ok ? inAppData(readable.absolute) : null;
-  if (early) return early;
-
-  const verdict = await resolveInGrant(root, relativePath, 'write', 'device');
-  if (!verdict.ok) return verdict;
-  const { absolute } = verdict;
+  // One look after another would take longer than a small write itself.
+  const lastName = begun(probe(lstat, joined));
+  const inGit = begun(gitDirectoryRefusal(absolute));
+  const found = begun(probe(statOf, absolute));
 
   const refusal =
-    // A link on the way may have changed since the first look.
-    inAppData(absolute) ??
-    (await homeSettingsRefusal(root, absolute)) ??
-    rootRefusal(root, absolute) ??
-    (await linkRefusal(root, relativePath, absolute)) ??
-    (await gitDirectoryRefusal(absolute));
+    // The app's data folder is named first, even where the names would be refused for another reason.
+    appDataRefusal(absolute, root, await appData, ownArea) ??
+    nameRefusal(root, absolute, joined) ??
+    homeSettingsRefusal(root, absolute, [homedir(), await home]) ??
+    (isSamePath(root, absolute) ? NAMES_ROOT : null) ??
+    // Links in the folders on the way are followed; a link as the last name would be changed itself.
+    ((await lastName)?.isSymbolicLink() ? linkRefusal(root, absolute) : null) ??
+    (await inGit);
   if (refusal) return refusal;
 
-  const there = await probe(statOf, absolute);
+  const there = await found;
   const unfit = misfit(wanted, there);
   if (unfit) return unfit;
   const admitted = { ok: true, absolute, there } as const;
   if (wanted === 'absent-or-kept-file') return admitted;
   if (there?.isFile() && there.links > 1) return HARD_LINKED;
   return (wanted === 'absent-or-file' ? await readOnlyRefusal(absolute, there) : null) ?? admitted;
+}
+
+/** Started early, asked when its turn comes: until then a failure is nobody's. */
+function begun<T>(look: Promise<T>): Promise<T> {
+  look.catch(() => {});
+  return look;
 }
 
 /** Both name the same entry in the same state; a folder's size and time do not count. */
@@ -87,24 +94,18 @@ function appDataRefusal(
   return touches ? IN_APP_DATA : null;
 }
 
-/** Only for a grant that holds the home folder: a project below it never meets this. */
-async function homeSettingsRefusal(root: string, target: string): Promise<PathRefusal | null> {
-  const home = homedir();
-  for (const folder of [home, await realOrAbsolute(home)]) {
-    if (isWithin(root, folder) && inHomeSettings(target, folder)) return IN_HOME_SETTINGS;
-  }
-  return null;
+function nameRefusal(root: string, absolute: string, joined: string): PathRefusal | null {
+  const reason = deviceRefusal('write', root, absolute, joined);
+  return reason === null ? null : refused('SECRET_PATH', reason);
 }
 
-function rootRefusal(root: string, target: string): PathRefusal | null {
-  return isSamePath(root, target) ? NAMES_ROOT : null;
+/** Only for a grant that holds the home folder, by either path: a project below it never meets this. */
+function homeSettingsRefusal(root: string, target: string, homes: readonly string[]): PathRefusal | null {
+  const inSettings = homes.some(home => isWithin(root, home) && inHomeSettings(target, home));
+  return inSettings ? IN_HOME_SETTINGS : null;
 }
 
-/** Links in the folders on the way are followed; a link as the last name would be changed itself. */
-async function linkRefusal(root: string, relativePath: string, target: string): Promise<PathRefusal | null> {
-  const named = grantPath(root, relativePath, 'write');
-  if (!named.ok) return named;
-  if (named.inside.length === 0 || !(await probe(lstat, named.joined))?.isSymbolicLink()) return null;
+function linkRefusal(root: string, target: string): PathRefusal {
   const shown = toGrantRelative(root, target);
   return refused(
     'INVALID_ARGUMENTS',
@@ -139,8 +140,11 @@ async function isGitDirectory(folder: string, entering?: string): Promise<boolea
   return hasGitDirectoryShape(name => present.has(name));
 }
 
-async function mayBeThere(entry: string): Promise<boolean> {
-  return lstat(entry).then(() => true, isNotAbsent);
+/** With a callback: nearly every look finds nothing, and a rejected promise costs more than the look itself. */
+function mayBeThere(entry: string): Promise<boolean> {
+  return new Promise(resolve =>
+    lstatWithCallback(entry, failure => resolve(!failure || isNotAbsent(failure))),
+  );
 }
 
 // ── What is there now ───────────────────────────────────────────────────────────────────────────────────
