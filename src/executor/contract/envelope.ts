@@ -39,11 +39,14 @@ export function failedWith(operation: string, failure: unknown): DeviceEnvelope 
   return fail(typeof code === 'string' ? `${operation} failed (${code})` : `${operation} failed`);
 }
 
-/** The answer for a failure nobody expected. Its message may name paths or secrets, so only its class is told. */
+/** The answer for a failure nobody expected. */
 export function failedEnvelope(operation: string, failure: unknown): DeviceEnvelope {
-  return fail(`${operation} failed: ${failure instanceof Error ? classOf(failure) : 'error'}`, {
-    retryable: true,
-  });
+  return fail(`${operation} failed: ${failureClass(failure)}`, { retryable: true });
+}
+
+/** All that is told of a failure nobody expected: its message may name paths or secrets. */
+export function failureClass(failure: unknown): string {
+  return failure instanceof Error ? failure.name || failure.constructor.name || 'error' : 'error';
 }
 
 export function cancelledEnvelope(operation: string): DeviceEnvelope {
@@ -77,8 +80,4 @@ export function sendableEnvelope(operation: string, envelope: DeviceEnvelope): D
 /** JSON text holds no half characters, so the encoder's own count is exact, and far faster than counting here. */
 function jsonBytes(json: string): number {
   return Buffer.byteLength(json, 'utf8');
-}
-
-function classOf(failure: Error): string {
-  return failure.name || failure.constructor.name || 'error';
 }
