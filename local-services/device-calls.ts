@@ -97,6 +97,8 @@ export function createDeviceCalls({ registry }: { registry: DeviceRegistry }) {
         end(ending) {
           if (entry.state === 'ended') return;
           entry.state = 'ended';
+          // The entry is remembered, the answer must not be: it may be large.
+          entry.end = () => {};
           for (const timer of timers) clearTimeout(timer);
           signal?.removeEventListener('abort', cancel);
           resolve({ ...ending, ms: Math.round(performance.now() - started) });
