@@ -1,5 +1,6 @@
 import { mkdir, stat } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { basename, dirname } from 'node:path';
+import { inPinnedFolder } from '../foundation/files/pinned-folder.ts';
 import { isAbsence } from '../foundation/paths/file-probes.ts';
 import { errorCode } from '../foundation/text/value-guards.ts';
 import { type PathRefusal, resolveInGrant } from '../policy/path-verdict.ts';
@@ -21,11 +22,28 @@ export function refusalOf({ code, error }: PathRefusal): DeviceEnvelope {
   return fail(OUTSIDE, { code: 'outside_grant' });
 }
 
+/**
+ * Works in a folder that must be, and stay, at its real path: a link put in its place meanwhile leads nowhere. `at` gives
+ * the path of a name in it; `unmoved` is due just before each change.
+ */
+export function inUnmovedFolder<T>(
+  folder: string,
+  work: (at: (name: string) => string, unmoved: () => Promise<void>) => Promise<T>,
+): Promise<T> {
+  return inPinnedFolder(folder, async ({ at, isInPlace }) => {
+    const unmoved = async () => {
+      if (!(await isInPlace())) refuse(OUTSIDE, { code: 'outside_grant' });
+    };
+    await unmoved();
+    return work(at, unmoved);
+  });
+}
+
 /** Creates the missing folders down to this one, running the check before each. */
 export async function mkdirChecked(folder: string, check: () => Promise<void>): Promise<void> {
   for (const missing of await missingFolders(folder)) {
     await check();
-    await mkdir(missing).catch(failure => {
+    await inUnmovedFolder(dirname(missing), at => mkdir(at(basename(missing)))).catch(failure => {
       if (errorCode(failure) !== 'EEXIST') throw failure;
     });
   }

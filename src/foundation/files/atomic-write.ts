@@ -78,9 +78,10 @@ export async function createAtomically(
   target: string,
   data: FileData,
   commit?: CommitCheck,
+  mode = 0o600,
 ): Promise<boolean> {
   const temp = tempBeside(target);
-  const handle = await open(temp, 'wx', 0o600);
+  const handle = await open(temp, 'wx', mode);
   try {
     await complete(handle, () => handle.writeFile(data));
     await commit?.();
