@@ -1,4 +1,3 @@
-import { setTimeout as delay } from 'node:timers/promises';
 import { visibleFileName } from '../../bridge/visible-text.ts';
 import { oneAtATime } from '../../foundation/async/one-at-a-time.ts';
 import type { BypassRecord } from '../../policy/held-bypass-record.ts';
@@ -20,7 +19,6 @@ export interface CopyEndingsDeps {
   questions: FolderQuestions;
   policy: Pick<PolicyWatch, 'current'>;
   bypass: Pick<BypassRecord, 'on'>;
-  wait?: (ms: number) => Promise<unknown>;
 }
 
 export interface CopyEnding {
@@ -44,15 +42,7 @@ interface GoneHolders {
  * Ends separate copies that no conversation works in any more: one without work is removed, the person decides about
  * any other. One ending of a person runs at a time, its question included.
  */
-export function createCopyEndings({
-  files,
-  gates,
-  copies,
-  questions,
-  policy,
-  bypass,
-  wait = ms => delay(ms, undefined, { ref: false }),
-}: CopyEndingsDeps) {
+export function createCopyEndings({ files, gates, copies, questions, policy, bypass }: CopyEndingsDeps) {
   const inTurn = oneAtATime();
   const pending = new Map<string, number>();
   /** Conversations that no longer have the copy, although the list of copies could not be saved without them. */
@@ -89,7 +79,7 @@ export function createCopyEndings({
   /** False when the ending no longer matters. Waits outside the queue, and through a quit that may be cancelled. */
   async function atRest({ copy, owner }: CopyEnding): Promise<boolean> {
     do {
-      await wait(COPY_RETRY_MS);
+      await new Promise(resolve => setTimeout(resolve, COPY_RETRY_MS).unref());
       if (files.principalOf(owner) !== copy.principal || !recorded(copy)) return false;
     } while (gates.foldersBusy([copy.root, copy.origin]));
     return true;
