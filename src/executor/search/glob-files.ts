@@ -1,0 +1,79 @@
+import type { Dirent } from 'node:fs';
+import { join, sep } from 'node:path';
+import { comparePy } from '../../foundation/text/compare-py.ts';
+import { createGlobPattern, type Positions } from './glob-pattern.ts';
+import { pyWalk } from './py-walk.ts';
+import type { GlobAnswer, GlobRequest } from './search-request.ts';
+import { resolvedOrNull, type SearchRoot, searchRoot, statusOf } from './search-root.ts';
+import { createSmallestPaths } from './smallest-paths.ts';
+
+/** The files whose paths match, in pages by the order of their paths; each page is shown newest first. */
+export function globFiles(request: GlobRequest, separator = sep): GlobAnswer {
+  const { ws, pattern, afterPath, maxResults } = request;
+  const names = pattern.split('/').filter(name => name !== '' && name !== '.');
+  const foreign = separator !== '/' && pattern.includes(separator);
+  if (foreign || pattern.endsWith('/') || names.length === 0) return { matches: [], stopped: false };
+
+  const root = searchRoot(ws, separator);
+  // One more than the page tells whether there is a next one.
+  const found = createSmallestPaths(maxResults + 1);
+  for (const { folder, files } of matchingFiles(root, names)) {
+    const prefix = folder === root.path ? '' : `${root.relative(folder)}/`;
+    const isFile = fileTest(root, folder);
+    for (const file of files) {
+      const path = prefix + file.name;
+      if (comparePy(path, afterPath) > 0 && found.wants(path) && isFile(file)) found.add(path);
+    }
+  }
+
+  const paths = found.sorted();
+  const page = paths.slice(0, maxResults);
+  const stopped = paths.length > maxResults;
+  return {
+    matches: newestFirst(root, page),
+    stopped,
+    ...(stopped && page.length > 0 && { resume_after: page.at(-1)! }),
+  };
+}
+
+/** Enters only the folders in which something can still match. */
+function* matchingFiles(
+  root: SearchRoot,
+  names: readonly string[],
+): Generator<{ folder: string; files: Dirent[] }> {
+  const pattern = createGlobPattern(names);
+  const ahead = new Map<string, Positions>([[root.path, pattern.start]]);
+  for (const walked of pyWalk(root.path)) {
+    const positions = ahead.get(walked.path)!;
+    ahead.delete(walked.path);
+    if (pattern.endsIn(positions)) {
+      yield { folder: walked.path, files: walked.others.filter(({ name }) => pattern.matchesFile(name)) };
+    }
+    walked.folders = walked.folders.filter(({ name }) => {
+      const inside = pattern.enter(positions, name);
+      if (inside.length > 0) ahead.set(join(walked.path, name), inside);
+      return inside.length > 0;
+    });
+  }
+}
+
+/** Tells regular files inside the root, links to them included, from everything else in one folder. */
+function fileTest(root: SearchRoot, folder: string): (entry: Dirent) => boolean {
+  let isInside: boolean | undefined;
+  return entry => {
+    if (entry.isFile()) {
+      // The folder may have been replaced by a link since its parent was listed.
+      isInside ??= root.holds(resolvedOrNull(folder));
+      return isInside;
+    }
+    const path = join(folder, entry.name);
+    return entry.isSymbolicLink() && (statusOf(path)?.isFile() ?? false) && root.holds(resolvedOrNull(path));
+  };
+}
+
+function newestFirst(root: SearchRoot, paths: readonly string[]): string[] {
+  return paths
+    .map(path => ({ path, changed: statusOf(join(root.path, path))?.mtimeNs ?? 0n }))
+    .sort((a, b) => (a.changed === b.changed ? comparePy(a.path, b.path) : a.changed > b.changed ? -1 : 1))
+    .map(({ path }) => path);
+}

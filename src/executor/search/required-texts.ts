@@ -1,0 +1,103 @@
+/**
+ * Texts of which every match of a pattern holds at least one, so that a file or a line without any of them need not be
+ * tried. Told construct by construct, in the pattern's order.
+ */
+
+/** Neighbouring characters that a match holds: as source and, unless their case may differ, as they stand in it. */
+export interface RequiredText {
+  source: string;
+  exact: string | null;
+}
+
+interface Run extends RequiredText {
+  length: number;
+}
+
+/** One open group, or the whole pattern. */
+interface Level {
+  /** The best so far of the alternative being read; null while nothing is certain. */
+  best: Run[] | null;
+  /** Of the alternatives before it. */
+  closed: (Run[] | null)[];
+}
+
+/** More would cost more than they save. */
+const MAX_TEXTS = 32;
+
+export function createRequiredTexts() {
+  const levels: Level[] = [{ best: null, closed: [] }];
+  let run = EMPTY_RUN;
+  /** The last character or group: a quantifier may still make it optional. */
+  let last: Run[] | null = null;
+  let lastIsCharacter = false;
+
+  function settleLast(): void {
+    if (last && lastIsCharacter) run = joined(run, last[0]!);
+    else if (last) consider(last);
+    last = null;
+  }
+
+  function endRun(): void {
+    settleLast();
+    if (run.length > 0) consider([run]);
+    run = EMPTY_RUN;
+  }
+
+  function consider(texts: Run[]): void {
+    const level = levels.at(-1)!;
+    if (texts.length <= MAX_TEXTS && worth(texts) > worth(level.best)) level.best = texts;
+  }
+
+  function endAlternative(): void {
+    endRun();
+    const level = levels.at(-1)!;
+    level.closed.push(level.best);
+    level.best = null;
+  }
+
+  function close(): Run[] | null {
+    endAlternative();
+    const { closed } = levels.pop()!;
+    return closed.every(texts => texts !== null) ? closed.flat() : null;
+  }
+
+  return {
+    /** A character that matches itself. */
+    character(source: string, exact: string | null): void {
+      settleLast();
+      last = [{ source, exact, length: 1 }];
+      lastIsCharacter = true;
+    },
+    /** Anything else that matches by itself, or only asserts. */
+    other: endRun,
+    /** The construct just told may repeat, or be left out. */
+    quantified(optional: boolean): void {
+      if (optional) last = null;
+      endRun();
+    },
+    open(): void {
+      endRun();
+      levels.push({ best: null, closed: [] });
+    },
+    alternative: endAlternative,
+    /** `consumes` is false for a group that only looks. */
+    close(consumes: boolean): void {
+      const texts = close();
+      last = consumes ? texts : null;
+      lastIsCharacter = false;
+    },
+    texts: (): RequiredText[] | null => close(),
+  };
+}
+
+const EMPTY_RUN: Run = { source: '', exact: '', length: 0 };
+
+function joined(a: Run, b: Run): Run {
+  const exact = a.exact === null || b.exact === null ? null : a.exact + b.exact;
+  return { source: a.source + b.source, exact, length: a.length + b.length };
+}
+
+/** A set of texts rules out as much as its shortest one does. */
+function worth(texts: Run[] | null): number {
+  return texts ? Math.min(...texts.map(({ length }) => length)) : 0;
+}

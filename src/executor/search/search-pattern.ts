@@ -1,0 +1,60 @@
+import { finditerSpans } from './finditer-spans.ts';
+import type { CompiledPattern } from './python-regex.ts';
+import type { RequiredText } from './required-texts.ts';
+import type { StepClock } from './search-clock.ts';
+
+/** A pattern whose every step tells the clock, and what spares steps. */
+export interface SearchPattern {
+  /** Milliseconds since the search began. */
+  now(): number;
+  /** Whether it matches anywhere in one line, which is given with its line feed. */
+  matches(line: string, now: number): boolean;
+  /** Its successive matches in a whole text. */
+  spans(text: string): Iterator<[start: number, end: number], void>;
+  /** False when the file cannot hold a match. Looks at the bytes alone. */
+  mayMatch(bytes: Buffer): boolean;
+  /** A place in the next line that may match, or -1; null when every line must be tried. */
+  nextPossible: ((text: string, from: number) => number) | null;
+}
+
+export function createSearchPattern({ regex, required }: CompiledPattern, clock: StepClock): SearchPattern {
+  return {
+    now: clock.now,
+    matches(line, now) {
+      clock.begin(now);
+      const matches = regex.test(line);
+      clock.end();
+      return matches;
+    },
+    *spans(text) {
+      const spans = finditerSpans(regex, text);
+      for (;;) {
+        clock.begin(clock.now());
+        const next = spans.next();
+        clock.end();
+        if (next.done) return;
+        yield next.value;
+      }
+    },
+    mayMatch: bytesTest(required),
+    nextPossible: required && possiblePlaces(required),
+  };
+}
+
+function bytesTest(required: RequiredText[] | null): (bytes: Buffer) => boolean {
+  const needles: Buffer[] = [];
+  for (const { exact } of required ?? []) {
+    if (exact === null) return () => true;
+    needles.push(Buffer.from(exact));
+  }
+  return required ? bytes => needles.some(needle => bytes.includes(needle)) : () => true;
+}
+
+/** A required text never holds a line feed, so the place of its last character is in the line of the whole. */
+function possiblePlaces(required: RequiredText[]): (text: string, from: number) => number {
+  const regex = new RegExp(required.map(({ source }) => source).join('|'), 'gu');
+  return (text, from) => {
+    regex.lastIndex = from;
+    return regex.test(text) ? regex.lastIndex - 1 : -1;
+  };
+}
