@@ -114,6 +114,17 @@ describe('a deleted conversation', () => {
     expect(record()).not.toHaveProperty('ended');
   });
 
+  test('keeps its copy when the person signs out before the copy is looked at', async () => {
+    let free = () => {};
+    const picking = app.gates.onePickAtATime(ADA, () => new Promise<void>(resolve => (free = resolve)));
+    await end(FIRST);
+    await window.signIn(null);
+    free();
+    await picking;
+    await app.copySteps.finish();
+    expect([existsSync(copy.root), record()?.ended]).toEqual([true, undefined]);
+  });
+
   test('with all others: every copy ends, each asked about in the conversation that made it', async () => {
     const other = app.repositories.make(place.folder('other'), ADA, SECOND);
     for (const { root } of [copy, other]) app.repositories.states.set(root, WORK);
