@@ -1,0 +1,351 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import type { Readable, Writable } from 'node:stream';
+import type { Protocol } from 'devtools-protocol';
+import { boundedCall } from '../../foundation/async/bounded-call.ts';
+import { type PlatformName, PlatformUnavailable } from '../contract.ts';
+import { createSignal } from '../signal.ts';
+import { findBrowser } from './browser-programs.ts';
+import {
+  createDevtoolsConnection,
+  type DevtoolsConnection,
+  type DevtoolsSession,
+} from './devtools-connection.ts';
+import { createPlainSurfaces, type Surface, type SurfaceRequest, type Surfaces } from './surfaces.ts';
+import { createX11Surfaces } from './x11-surfaces.ts';
+
+/** The first version with everything that the windows need. */
+const OLDEST_VERSION = 140;
+const START_MS = 30_000;
+/** A browser left behind by an app that was killed takes this long to end, and keeps its profile until then. */
+const PROFILE_FREE_MS = 10_000;
+const TRY_AGAIN_MS = 250;
+const PING_MS = 5_000;
+/** Counted in pings, so that a computer that slept finds its browser alive. */
+const MOST_MISSED_PINGS = 12;
+const END_MS = 5_000;
+
+/** The worker can be spoken to before the browser has given it what extensions may use. */
+const WORKER_READY = `(async () => {
+  while (!globalThis.chrome?.windows) await new Promise(resolve => setTimeout(resolve, 5));
+})()`;
+
+export interface BrowserDeps {
+  /** What the person knows the app as. */
+  appName: string;
+  platform: PlatformName;
+  env: NodeJS.ProcessEnv;
+  /** Runs as the computer's administrator, where the browser's own sandbox refuses to start. */
+  asRoot: boolean;
+  profileFolder: string;
+  /** The extension that opens windows and hears of cookies. */
+  extensionFolder: string;
+  hardwareAcceleration: boolean;
+  /** A program in place of the installed browsers. */
+  program?: string;
+  log(line: string): void;
+}
+
+export interface OpenedPage {
+  session: DevtoolsSession;
+  targetId: string;
+  surface: Surface;
+}
+
+export interface Browser {
+  connection: DevtoolsConnection;
+  /** Runs in the extension's worker: an expression whose value or promise is plain data. */
+  evaluate(expression: string): Promise<unknown>;
+  /** What the extension tells on its own. */
+  onTold(listener: (text: string) => void): () => void;
+  /** Opens a hidden, empty window. Its page waits until `Runtime.runIfWaitingForDebugger`. */
+  openWindow(request: Pick<SurfaceRequest, 'bounds' | 'parent'>): Promise<OpenedPage>;
+  onPageClosed(listener: (targetId: string) => void): () => void;
+  onPageCrashed(listener: (event: { targetId: string; status: string; code: number }) => void): () => void;
+  /** The browser ended on its own, or had to be ended because it hung. */
+  onLost(listener: (sentence: string) => void): () => void;
+  /** Writes its stores and ends; killed when it takes too long. */
+  close(): Promise<void>;
+  /** At once. */
+  kill(): void;
+}
+
+/** Starts the installed browser without a window. Rejects with a sentence for the person. */
+export async function startBrowser(deps: BrowserDeps): Promise<Browser> {
+  const { appName, platform, env } = deps;
+  const program = deps.program ?? (await findBrowser(platform, env));
+  if (!program) {
+    throw new PlatformUnavailable(
+      `${appName} shows its windows with Chromium, Google Chrome or Microsoft Edge, and none of them is installed.`,
+    );
+  }
+  const { child, connection, version } = await launch(program, deps);
+  const major = Number(/\/(\d+)/.exec(version)?.[1] ?? 0);
+  if (major < OLDEST_VERSION) {
+    child.kill('SIGKILL');
+    throw new PlatformUnavailable(
+      `${appName} needs version ${OLDEST_VERSION} or later of the browser that shows its windows, and ${program} is version ${major}. Please update it.`,
+    );
+  }
+  return createBrowser(child, connection, deps);
+}
+
+async function launch(program: string, deps: BrowserDeps) {
+  const { appName } = deps;
+  for (const end = Date.now() + PROFILE_FREE_MS; ; await delay(TRY_AGAIN_MS)) {
+    const child = spawn(program, browserArguments(deps), {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      // A group of its own: Ctrl+C in a terminal reaches only the app, which then quits in order.
+      detached: deps.platform !== 'win32',
+      env: deps.env,
+    });
+    const [, , , input, output] = child.stdio;
+    const connection = createDevtoolsConnection(output as Readable, input as Writable);
+    const ended = new Promise<string>(resolve => {
+      child.once('error', error => resolve(error.message));
+      child.once('exit', (code, signal) => resolve(signal ?? `code ${code}`));
+    });
+    void ended.then(how => connection.close(new Error(`The browser ended (${how}).`)));
+    try {
+      const { product } = await boundedCall(
+        () => connection.send('Browser.getVersion'),
+        START_MS,
+        'starting the browser',
+      );
+      return { child, connection, version: product };
+    } catch (error) {
+      child.kill('SIGKILL');
+      deps.log(`[desktop] browser start failed: ${error}`);
+      // Code 0: it handed over to another browser that still uses the profile.
+      if (child.exitCode === 0 && Date.now() < end) continue;
+      throw new PlatformUnavailable(
+        `The browser that shows the windows of ${appName} did not start (${program}).`,
+      );
+    }
+  }
+}
+
+function browserArguments({
+  platform,
+  env,
+  asRoot,
+  profileFolder,
+  hardwareAcceleration,
+  appName,
+}: BrowserDeps) {
+  return [
+    '--remote-debugging-pipe',
+    // Only over the pipe: lets the app load its own extension.
+    '--enable-unsafe-extension-debugging',
+    `--user-data-dir=${profileFolder}`,
+    '--no-startup-window',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-default-apps',
+    '--disable-domain-reliability',
+    '--disable-sync',
+    '--disable-features=Translate,MediaRouter,OptimizationHints',
+    '--hide-crash-restore-bubble',
+    // Hidden windows run on.
+    '--disable-background-timer-throttling',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    ...(platform === 'linux' ? [`--class=${appName}`] : []),
+    ...(usesX11(platform, env) ? ['--ozone-platform=x11'] : []),
+    ...(hardwareAcceleration ? [] : ['--disable-gpu']),
+    ...(asRoot ? ['--no-sandbox'] : []),
+  ];
+}
+
+function usesX11(platform: PlatformName, env: NodeJS.ProcessEnv): boolean {
+  return platform === 'linux' && Boolean(env.DISPLAY);
+}
+
+async function createBrowser(
+  child: ChildProcess,
+  connection: DevtoolsConnection,
+  { appName, platform, env, extensionFolder, log }: BrowserDeps,
+): Promise<Browser> {
+  const told = createSignal<[string]>();
+  const pageClosed = createSignal<[string]>();
+  const pageCrashed = createSignal<[{ targetId: string; status: string; code: number }]>();
+  const lost = createSignal<[string]>();
+  const opening = new Map<string, (target: { sessionId: string; targetId: string }) => void>();
+  const sessions = new Map<string, string>();
+  let worker: Promise<DevtoolsSession>;
+  let workerAttached: (session: DevtoolsSession) => void = () => {};
+  let workerId = '';
+  let ending = false;
+
+  const exited = new Promise<void>(resolve => child.once('exit', () => resolve()));
+  void exited.then(() => lose(`The browser that shows the windows of ${appName} ended unexpectedly.`));
+  const watch = watchForHang(connection, () => {
+    lose(`The browser that shows the windows of ${appName} stopped responding.`);
+    kill();
+  });
+
+  function lose(sentence: string) {
+    clearInterval(watch);
+    if (ending) return;
+    ending = true;
+    lost.emit(sentence);
+  }
+  function kill() {
+    ending = true;
+    child.kill('SIGKILL');
+  }
+
+  connection.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    const { type, url, targetId } = targetInfo;
+    sessions.set(sessionId, targetId);
+    const mark = url.split('#')[1] ?? '';
+    const opened = opening.get(mark);
+    if (type === 'service_worker' && url.startsWith('chrome-extension:')) void attachWorker(sessionId);
+    else if (opened) opened({ sessionId, targetId });
+    else void refuseTarget(sessionId, targetId);
+  });
+  connection.on('Target.detachedFromTarget', ({ sessionId }) => {
+    const targetId = sessions.get(sessionId);
+    sessions.delete(sessionId);
+    connection.drop(sessionId);
+    if (targetId && sessionId !== workerId) pageClosed.emit(targetId);
+  });
+  connection.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
+    pageCrashed.emit({ targetId, status, code: errorCode }),
+  );
+
+  const loadExtension = () => connection.send('Extensions.loadUnpacked', { path: extensionFolder });
+
+  /** A worker may crash; whoever needs it waits for the new one. */
+  async function attachWorker(sessionId: string) {
+    workerId = sessionId;
+    const session = connection.session(sessionId);
+    session.on('Runtime.bindingCalled', ({ payload }) => told.emit(payload));
+    session.on('Inspector.targetCrashed', () => {
+      awaitWorker();
+      void loadExtension().catch(error =>
+        log(`[desktop] the browser's helper did not start again: ${error}`),
+      );
+    });
+    await Promise.all([
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: 'tellApp' }),
+      session.send('Runtime.runIfWaitingForDebugger'),
+    ]);
+    await session.send('Runtime.evaluate', { expression: WORKER_READY, awaitPromise: true });
+    workerAttached(session);
+  }
+  function awaitWorker() {
+    worker = new Promise(resolve => {
+      workerAttached = resolve;
+    });
+  }
+
+  /** Whatever else opens a window: it lives just long enough that its opener is not left waiting. */
+  async function refuseTarget(sessionId: string, targetId: string) {
+    const session = connection.session(sessionId);
+    const steps = [
+      session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
+      session.send('Runtime.runIfWaitingForDebugger'),
+      connection.send('Target.closeTarget', { targetId }),
+    ];
+    await Promise.allSettled(steps);
+  }
+
+  async function evaluate(expression: string): Promise<unknown> {
+    const session = await worker;
+    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails) {
+      throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    }
+    return result.value;
+  }
+
+  awaitWorker();
+  const filter: Protocol.Target.TargetFilter = [{ type: 'page' }, { type: 'service_worker' }];
+  await connection.send('Target.setDiscoverTargets', { discover: true });
+  await connection.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter,
+  });
+  await loadExtension();
+  const surfaces = await chooseSurfaces(connection, usesX11(platform, env) ? env.DISPLAY! : null, log);
+
+  return {
+    connection,
+    evaluate,
+    onTold: told.on,
+    async openWindow({ bounds, parent }) {
+      const mark = randomBytes(16).toString('hex');
+      const attached = new Promise<{ sessionId: string; targetId: string }>(resolve =>
+        opening.set(mark, resolve),
+      );
+      const window = { type: 'popup', url: `about:blank#${mark}`, state: 'minimized' };
+      try {
+        const refused = evaluate(`chrome.windows.create(${JSON.stringify(window)}).then(() => null)`);
+        // It answers only when the page runs; until then only its failure counts.
+        const { sessionId, targetId } = await Promise.race([attached, refused.then(() => attached)]);
+        const { windowId } = await connection.send('Browser.getWindowForTarget', { targetId });
+        const surface = await surfaces.adopt({ mark, browserWindow: windowId, bounds, parent });
+        return { session: connection.session(sessionId), targetId, surface };
+      } finally {
+        opening.delete(mark);
+      }
+    },
+    onPageClosed: pageClosed.on,
+    onPageCrashed: pageCrashed.on,
+    onLost: lost.on,
+    async close() {
+      ending = true;
+      clearInterval(watch);
+      const closed = connection.send('Browser.close').then(() => exited);
+      await boundedCall(() => closed, END_MS, 'ending the browser').catch(kill);
+    },
+    kill,
+  };
+}
+
+/** Windows are moved through the X display where there is one: the browser alone cannot hide them. */
+async function chooseSurfaces(
+  connection: DevtoolsConnection,
+  display: string | null,
+  log: (line: string) => void,
+): Promise<Surfaces> {
+  if (!display) return createPlainSurfaces(connection);
+  try {
+    return await createX11Surfaces(connection, display);
+  } catch (error) {
+    log(`[desktop] windows are minimised instead of hidden: ${error}`);
+    return createPlainSurfaces(connection);
+  }
+}
+
+function watchForHang(connection: DevtoolsConnection, onHang: () => void): NodeJS.Timeout {
+  let missed = 0;
+  let waiting = false;
+  const watch = setInterval(() => {
+    if (waiting) {
+      if (++missed >= MOST_MISSED_PINGS) onHang();
+      return;
+    }
+    missed = 0;
+    waiting = true;
+    const answered = () => {
+      waiting = false;
+    };
+    connection.send('Browser.getVersion').then(answered, answered);
+  }, PING_MS);
+  return watch;
+}
+
+function delay(ms: number): Promise<void> {
+  return new Promise(resolve => setTimeout(resolve, ms));
+}

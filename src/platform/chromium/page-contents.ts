@@ -1,0 +1,244 @@
+import { boundedCall } from '../../foundation/async/bounded-call.ts';
+import type {
+  Cancellable,
+  ContextMenuParams,
+  PageContents,
+  PageGoneReason,
+  StyleSheetHandle,
+} from '../contract.ts';
+import { createSignal, emitCancellable } from '../signal.ts';
+import type { OpenedPage } from './browser.ts';
+import type { DevtoolsSession } from './devtools-connection.ts';
+import { createPageLink } from './page-link.ts';
+import { createPageNavigation } from './page-navigation.ts';
+
+const PING_MS = 5_000;
+/** Counted in pings, so that a computer that slept finds its pages alive. */
+const MISSED_PINGS = 3;
+/** How long the browser's question about leaving waits for what the page itself says to it. */
+const PAGE_SAYS_MS = 1_000;
+const PROCESS_END_MS = 3_000;
+
+export interface PageDeps {
+  id: number;
+  /** The text of the built bridge script. */
+  bridgeScript: string;
+  opened: Promise<OpenedPage>;
+  answer(contents: PageContents, channel: string, values: unknown[]): unknown;
+  /** The window closes, by its own control or by the app: whether it may. */
+  mayClose(): boolean;
+  /** The page kept its document, and with it the window. */
+  onCloseRefused(): void;
+  log(line: string): void;
+}
+
+export type ShellPage = ReturnType<typeof createPage>;
+
+/** The page of one window, from before its first document to its end. */
+export function createPage(deps: PageDeps) {
+  const { id, bridgeScript, opened, log } = deps;
+  const navigation = createPageNavigation();
+  const unloadRefused = createSignal<[Cancellable]>();
+  const processGone = createSignal<[{ reason: PageGoneReason; exitCode: number }]>();
+  const destroyed = createSignal();
+  const input = createSignal<[{ type: string }]>();
+  const contextMenu = createSignal<[ContextMenuParams]>();
+  const unresponsive = createSignal();
+  const responsive = createSignal();
+  let gone = false;
+  let crashed = false;
+  let hangs = false;
+  let dialogOpen = false;
+  let sheets = 0;
+  /** What the page said to the question about leaving, and the question itself: they come in any order. */
+  let unloadSaid: { held: boolean; pageStarted: boolean } | null = null;
+  let unloadAsked = false;
+  let page: DevtoolsSession | null = null;
+
+  const link = createPageLink({
+    answer: (channel, values) => deps.answer(contents, channel, values),
+    onInput: type => input.emit({ type }),
+    onContextMenu: contextMenu.emit,
+    onUnload(event) {
+      unloadSaid = event;
+      if (unloadAsked) answerUnload();
+    },
+    log,
+  });
+  const ready = opened.then(async ({ session, targetId }) => {
+    navigation.attach(session, targetId);
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') dialogOpen = true;
+      else if (unloadSaid) answerUnload();
+      else {
+        unloadAsked = true;
+        setTimeout(() => unloadAsked && answerUnload(), PAGE_SAYS_MS);
+      }
+    });
+    session.on('Page.javascriptDialogClosed', () => {
+      dialogOpen = false;
+    });
+    await Promise.all([
+      session.send('Page.enable', {}),
+      session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
+      link.attach(session, targetId, bridgeScript),
+      session.send('Runtime.runIfWaitingForDebugger'),
+    ]);
+    page = session;
+    return session;
+  });
+  ready.catch(() => {});
+
+  /** Every document asks before it goes. Only its own guard, or the app, may keep it. */
+  function answerUnload() {
+    const { held, pageStarted } = unloadSaid ?? { held: true, pageStarted: false };
+    unloadSaid = null;
+    unloadAsked = false;
+    const leaving = navigation.leaving(pageStarted);
+    const refused = leaving ? leaving.refused : !deps.mayClose();
+    const kept = !refused && held && !emitCancellable(unloadRefused, {});
+    if (kept && !leaving) deps.onCloseRefused();
+    void page?.send('Page.handleJavaScriptDialog', { accept: !refused && !kept }).catch(() => {});
+  }
+
+  const watch = watchForHang();
+  function watchForHang(): NodeJS.Timeout {
+    let missed = 0;
+    let waiting = false;
+    return setInterval(() => {
+      if (!page || crashed || dialogOpen || navigation.url() === '') return;
+      if (waiting) {
+        if (++missed !== MISSED_PINGS) return;
+        hangs = true;
+        unresponsive.emit();
+        return;
+      }
+      missed = 0;
+      waiting = true;
+      const answered = () => {
+        waiting = false;
+        if (!hangs) return;
+        hangs = false;
+        if (!gone) responsive.emit();
+      };
+      page.send('Runtime.evaluate', { expression: '0' }).then(answered, answered);
+    }, PING_MS);
+  }
+
+  /** A page that hangs would be asked in vain whether it may go. Its end is then no news to anybody. */
+  async function endProcess(session: DevtoolsSession) {
+    crashed = true;
+    const ended = new Promise<void>(resolve => session.on('Inspector.targetCrashed', () => resolve()));
+    // It answers only once the page has a new process.
+    session.send('Page.crash').catch(() => {});
+    await boundedCall(() => ended, PROCESS_END_MS, 'ending the process of a page that hangs').catch(log);
+  }
+
+  /** In the shell's world of the present document, which page scripts cannot change. */
+  async function inShellWorld(expression: string) {
+    await ready;
+    await link.evaluate(expression);
+  }
+
+  const act = (work: (session: DevtoolsSession) => Promise<unknown>) =>
+    void ready.then(work).catch(error => gone || log(`[desktop] the page did not take a command: ${error}`));
+
+  const contents: PageContents = {
+    id,
+    url: navigation.url,
+    isDestroyed: () => gone,
+    isCrashed: () => crashed,
+    isLoading: navigation.isLoading,
+    load: url => navigation.load(url, ready),
+    stop: navigation.stop,
+    reload: () =>
+      act(async session => {
+        if (hangs) await endProcess(session);
+        await session.send('Page.reload', {});
+      }),
+    send(channel, ...values) {
+      if (gone) throw new Error('The page has gone.');
+      link.push(channel, values);
+    },
+    async insertStyleSheet(css) {
+      const handle = `sheet${++sheets}` as StyleSheetHandle;
+      await inShellWorld(`{
+        const sheet = new CSSStyleSheet();
+        sheet.replaceSync(${JSON.stringify(css)});
+        document.adoptedStyleSheets.push(sheet);
+        globalThis.${handle} = sheet;
+      }`);
+      return handle;
+    },
+    removeStyleSheet: handle =>
+      inShellWorld(
+        `document.adoptedStyleSheets = document.adoptedStyleSheets.filter(sheet => sheet !== globalThis.${handle})`,
+      ),
+    async runScript(expression) {
+      const session = await ready;
+      const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+        expression,
+        awaitPromise: true,
+        returnByValue: true,
+      });
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      return result.value;
+    },
+    replaceMisspelling: text => act(session => session.send('Input.insertText', { text })),
+    edit: command =>
+      act(session => session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] })),
+    onNavigationStarted: navigation.started.on,
+    onNavigated: navigation.navigated.on,
+    onWillNavigate: navigation.willNavigate.on,
+    onWillRedirect: navigation.willRedirect.on,
+    onWindowRequest: navigation.windowRequest.on,
+    onUnloadRefused: unloadRefused.on,
+    onFinishedLoad: navigation.finishedLoad.on,
+    onStoppedLoading: navigation.stoppedLoading.on,
+    onLoadFailed: navigation.loadFailed.on,
+    onProcessGone: processGone.on,
+    onDestroyed: destroyed.on,
+    onInput: input.on,
+    onContextMenu: contextMenu.on,
+  };
+
+  navigation.navigated.on(() => {
+    crashed = false;
+  });
+
+  return {
+    contents,
+    ready,
+    onUnresponsive: unresponsive.on,
+    onResponsive: responsive.on,
+    /** Asks the page first; it may keep its document. */
+    close: () => act(session => session.send('Page.close')),
+    crash(status: string, code: number) {
+      if (gone || crashed) return;
+      crashed = true;
+      link.forgetWorlds();
+      navigation.interrupt();
+      processGone.emit({ reason: GONE_REASONS[status] ?? 'crashed', exitCode: code });
+    },
+    destroy() {
+      if (gone) return;
+      gone = true;
+      clearInterval(watch);
+      link.forgetWorlds();
+      navigation.interrupt();
+      destroyed.emit();
+    },
+  };
+}
+
+const GONE_REASONS: Record<string, PageGoneReason> = {
+  'normal termination': 'clean-exit',
+  'abnormal termination': 'abnormal-exit',
+  'was killed': 'killed',
+  killed: 'killed',
+  crashed: 'crashed',
+  'out of memory': 'oom',
+  oom: 'oom',
+  'failed to launch': 'launch-failed',
+  'integrity failure': 'integrity-failure',
+};

@@ -1,0 +1,168 @@
+import type { ContextMenuParams } from '../contract.ts';
+import type { DevtoolsSession } from './devtools-connection.ts';
+import { runPageWorld, runShellWorld, type ShellWorldNames } from './page-worlds.ts';
+import { createWire, type WireMessage } from './wire.ts';
+
+const SHELL_WORLD = 'desktop-shell';
+/** How much a page may have under way that it was not told is read: then it waits for a moment. */
+const TELL_READ_AFTER = 4 * 1024 * 1024;
+const TELL_READ_MS = 25;
+/** As the page counts: a short message costs its handling. */
+const LEAST_COST = 64 * 1024;
+/** What may lie in the browser before the next text follows. */
+const MOST_IN_FLIGHT = 16 * 1024 * 1024;
+
+const names: ShellWorldNames = { portEvent: 'desktopshellport', tell: 'tellDesktop', hear: 'hearDesktop' };
+const wire = createWire({
+  encode: bytes => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64'),
+  decode: text => new Uint8Array(Buffer.from(text, 'base64')),
+});
+
+export interface PageLinkDeps {
+  /** Answers the page's request, or throws; what is thrown stays here. */
+  answer(channel: string, values: unknown[]): unknown;
+  onInput(type: string): void;
+  onContextMenu(params: ContextMenuParams): void;
+  /** The document is asked to go: whether it wants to stay, and whether its own script leads elsewhere. */
+  onUnload(event: { held: boolean; pageStarted: boolean }): void;
+  log(line: string): void;
+}
+
+/** The shell's world in one document of the page. */
+interface World {
+  uniqueId: string;
+  read(text: string): WireMessage | null;
+  unread: number;
+}
+
+export type PageLink = ReturnType<typeof createPageLink>;
+
+/** Carries requests and pushes between the app and the shell's world in the page's main frame. */
+export function createPageLink({ answer, onInput, onContextMenu, onUnload, log }: PageLinkDeps) {
+  const worlds = new Map<number, World>();
+  const outbox: { world: World; texts: Iterator<string> }[] = [];
+  let session: DevtoolsSession | null = null;
+  let current: World | null = null;
+  let sending = false;
+
+  /** Before the page's first document: what is set up here runs in every one, ahead of its scripts. */
+  async function attach(to: DevtoolsSession, mainFrame: string, bridgeScript: string) {
+    session = to;
+    to.on('Runtime.executionContextCreated', ({ context }) => {
+      if (context.name !== SHELL_WORLD) return;
+      const world = { uniqueId: context.uniqueId, read: wire.createReader(), unread: 0 };
+      worlds.set(context.id, world);
+      if (context.auxData?.frameId === mainFrame) current = world;
+    });
+    to.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+      if (worlds.get(executionContextId) === current) current = null;
+      worlds.delete(executionContextId);
+    });
+    to.on('Runtime.executionContextsCleared', forgetWorlds);
+    to.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      const world = worlds.get(executionContextId);
+      if (name === names.tell && world) hear(world, payload);
+    });
+    const shellScript = `(${runShellWorld})(${createWire}, ${JSON.stringify(names)});
+      if (globalThis.pageShell) { ${bridgeScript}\n }`;
+    await Promise.all([
+      to.send('Runtime.enable'),
+      to.send('Runtime.addBinding', { name: names.tell, executionContextName: SHELL_WORLD }),
+      to.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: `(${runPageWorld})(${JSON.stringify(names.portEvent)})`,
+      }),
+      to.send('Page.addScriptToEvaluateOnNewDocument', { source: shellScript, worldName: SHELL_WORLD }),
+    ]);
+  }
+
+  function forgetWorlds() {
+    worlds.clear();
+    current = null;
+  }
+
+  function hear(world: World, text: string) {
+    const message = world.read(text);
+    if (message?.kind === 'input') return onInput(message.values[0] as string);
+    if (message?.kind === 'menu') return onContextMenu(message.values[0] as ContextMenuParams);
+    if (message?.kind === 'unload') {
+      const [held, pageStarted] = message.values as [boolean, boolean];
+      return onUnload({ held, pageStarted });
+    }
+    countRead(world, Math.max(text.length, LEAST_COST));
+    if (message?.kind === 'request') void respond(world, message);
+  }
+
+  /** Pages go on sending only as fast as they are told that they are read. */
+  function countRead(world: World, cost: number) {
+    const waits = world.unread < TELL_READ_AFTER;
+    world.unread += cost;
+    if (!waits || world.unread < TELL_READ_AFTER) return;
+    setTimeout(() => {
+      send(world, { kind: 'read', about: [world.unread], values: [] });
+      world.unread = 0;
+    }, TELL_READ_MS);
+  }
+
+  async function respond(world: World, { about, values }: WireMessage) {
+    const [id, channel] = about as [number, string];
+    try {
+      const given = await answer(channel, values);
+      send(world, { kind: 'answer', about: [id], values: [given] });
+    } catch (error) {
+      log(`[desktop] a page's request on "${channel}" failed: ${error}`);
+      const sentence = 'The desktop app could not answer this request.';
+      send(world, { kind: 'failure', about: [id], values: [sentence] });
+    }
+  }
+
+  function send(world: World, message: WireMessage) {
+    outbox.push({ world, texts: wire.write(message) });
+    if (!sending) void pump();
+  }
+
+  /** In order, and never so much at once that the browser's memory fills with it. */
+  async function pump() {
+    sending = true;
+    let inFlight = 0;
+    while (outbox.length > 0) {
+      const { world, texts } = outbox[0]!;
+      const { done, value: text } = texts.next();
+      if (done) {
+        outbox.shift();
+        continue;
+      }
+      const cost = text.length;
+      inFlight += cost;
+      const heard = session!
+        .send('Runtime.callFunctionOn', {
+          functionDeclaration: `function (text) { ${names.hear}(text); }`,
+          uniqueContextId: world.uniqueId,
+          arguments: [{ value: text }],
+        })
+        // The document has gone, and with it everybody who would have listened.
+        .catch(() => {})
+        .finally(() => {
+          inFlight -= cost;
+        });
+      if (inFlight > MOST_IN_FLIGHT) await heard;
+    }
+    sending = false;
+  }
+
+  return {
+    attach,
+    forgetWorlds,
+    /** Runs in the present document's shell world; rejects when there is none or the script throws. */
+    async evaluate(expression: string) {
+      if (!current) throw new Error('The document has gone.');
+      const { exceptionDetails } = await session!.send('Runtime.evaluate', {
+        expression,
+        uniqueContextId: current.uniqueId,
+      });
+      if (exceptionDetails) throw new Error(exceptionDetails.text);
+    },
+    push(channel: string, values: unknown[]) {
+      if (current) send(current, { kind: 'push', about: [channel], values });
+    },
+  };
+}

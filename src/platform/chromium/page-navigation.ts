@@ -1,0 +1,237 @@
+import type { Cancellable, LoadFailure, NavigationStart } from '../contract.ts';
+import { createSignal, emitCancellable } from '../signal.ts';
+import type { DevtoolsSession } from './devtools-connection.ts';
+import { ABORTED, loadError, type NetError, netErrorOf } from './net-errors.ts';
+
+/** How long a failed load waits for the browser's own error page, which ends it. */
+const ERROR_PAGE_MS = 3_000;
+
+/** A load that this app asked for, until its document has finished or failed. */
+interface OwnLoad {
+  url: string;
+  loaderId: string | null;
+  resolve(): void;
+  reject(error: Error): void;
+}
+
+/** A main-frame navigation between its start and its document. */
+interface Underway {
+  loaderId: string;
+  url: string;
+  /** The old document was asked whether it may go. */
+  unloadAsked: boolean;
+  status: number;
+}
+
+export type PageNavigation = ReturnType<typeof createPageNavigation>;
+
+/** Follows the documents of one page's main frame, and stops what the app does not want there. */
+export function createPageNavigation() {
+  const started = createSignal<[NavigationStart]>();
+  const navigated = createSignal<[{ url: string; status: number }]>();
+  const willNavigate = createSignal<[Cancellable & { url: string }]>();
+  const willRedirect = createSignal<[Cancellable & { url: string }]>();
+  const windowRequest = createSignal<[string]>();
+  const finishedLoad = createSignal();
+  const stoppedLoading = createSignal();
+  const loadFailed = createSignal<[LoadFailure]>();
+
+  let session: DevtoolsSession | null = null;
+  let url = '';
+  let loading = false;
+  let showsError = false;
+  let own: OwnLoad | null = null;
+  let underway: Underway | null = null;
+  /** What the page itself asked for last, and whether the app refused it. */
+  let asked: { url: string; refused: boolean } | null = null;
+  let reportedFailure = '';
+  const refusedLoaders = new Set<string>();
+
+  function attach(to: DevtoolsSession, mainFrame: string) {
+    session = to;
+    const isMain = (frameId: string) => frameId === mainFrame;
+
+    to.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
+      if (disposition !== 'currentTab') windowRequest.emit(url);
+      else if (isMain(frameId)) asked = { url, refused: emitCancellable(willNavigate, { url }) };
+    });
+    to.on('Page.windowOpen', ({ url }) => windowRequest.emit(url));
+
+    to.on('Page.frameStartedNavigating', ({ frameId, url, loaderId, navigationType }) => {
+      const sameDocument = /samedocument/i.test(navigationType);
+      if (!isMain(frameId) || sameDocument) {
+        if (!sameDocument) started.emit({ url, sameDocument, mainFrame: false });
+        return;
+      }
+      const isOwn = own?.loaderId === null && sameUrl(own.url, url);
+      if (isOwn) own!.loaderId = loaderId;
+      // Another site's frame may steer the whole page without a word from this page's scripts.
+      else if (!asked && navigationType === 'differentDocument') {
+        asked = { url, refused: emitCancellable(willNavigate, { url }) };
+      }
+      const refused = !isOwn && asked?.refused === true && sameUrl(asked.url, url);
+      asked = null;
+      underway = { loaderId, url, unloadAsked: false, status: -1 };
+      if (refused) {
+        refusedLoaders.add(loaderId);
+        return;
+      }
+      loading = true;
+      started.emit({ url, sameDocument, mainFrame: true });
+    });
+
+    to.on('Fetch.requestPaused', ({ requestId, frameId, networkId, redirectedRequestId, request }) => {
+      const target = request.url + (request.urlFragment ?? '');
+      const refused =
+        isMain(frameId) &&
+        (redirectedRequestId
+          ? emitCancellable(willRedirect, { url: target })
+          : refusedLoaders.delete(networkId ?? ''));
+      // Its events tell the answer's status and the exact name of a failure. With the page's own traffic they
+      // would be a flood, so they end with the navigation.
+      if (isMain(frameId) && !refused) void to.send('Network.enable', {}).catch(() => {});
+      const answer = refused
+        ? to.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+        : to.send('Fetch.continueRequest', { requestId });
+      answer.catch(() => {});
+    });
+    to.on('Network.responseReceived', ({ requestId, response }) => {
+      if (underway?.loaderId === requestId) underway.status = response.status;
+    });
+    to.on('Network.loadingFailed', ({ requestId, errorText }) => {
+      if (underway?.loaderId === requestId) reportFailure(requestId, underway.url, netErrorOf(errorText));
+    });
+
+    to.on('Page.frameNavigated', ({ frame }) => {
+      if (!isMain(frame.id)) return;
+      void to.send('Network.disable').catch(() => {});
+      const status = underway?.loaderId === frame.loaderId ? underway.status : -1;
+      underway = null;
+      if (own && own.loaderId !== frame.loaderId) endOwn(ABORTED);
+      showsError = frame.unreachableUrl !== undefined;
+      url = frame.url + (frame.urlFragment ?? '');
+      // A guard against leaving counts only in a page that the person has touched; the app must hear of every
+      // closing window, so each document starts as touched.
+      void to.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
+      if (!showsError) navigated.emit({ url, status });
+    });
+    to.on('Page.navigatedWithinDocument', ({ frameId, url: to }) => {
+      if (!isMain(frameId)) return;
+      url = to;
+      started.emit({ url, sameDocument: true, mainFrame: true });
+    });
+    to.on('Page.loadEventFired', () => {
+      if (showsError || underway || url === '') return;
+      finishedLoad.emit();
+      const load = own;
+      own = null;
+      load?.resolve();
+    });
+    to.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (isMain(frameId)) stop();
+    });
+  }
+
+  function stop() {
+    if (!loading) return;
+    loading = false;
+    underway = null;
+    stoppedLoading.emit();
+  }
+
+  function reportFailure(loaderId: string, url: string, { code, name }: NetError) {
+    if (reportedFailure === loaderId) return;
+    reportedFailure = loaderId;
+    loadFailed.emit({ code, description: name, url, mainFrame: true });
+  }
+
+  function endOwn(error: NetError) {
+    const load = own;
+    own = null;
+    load?.reject(loadError(error, load.url));
+  }
+
+  /** Settles when the document has finished; `ready` gives the page once its window is there. */
+  async function load(target: string, ready: Promise<DevtoolsSession>): Promise<void> {
+    endOwn(ABORTED);
+    const finished = new Promise<void>((resolve, reject) => {
+      own = { url: target, loaderId: null, resolve, reject };
+    });
+    finished.catch(() => {});
+    const mine = own;
+    loading = true;
+    const page = await ready;
+    if (own !== mine) return finished;
+    const { loaderId, errorText } = await page.send('Page.navigate', { url: target }).catch(error => {
+      if (error.name !== 'DevtoolsRefusal') throw error;
+      return { loaderId: '', errorText: 'net::ERR_INVALID_URL' };
+    });
+    if (own !== mine) return finished;
+    if (errorText) await fail(loaderId ?? '', target, netErrorOf(errorText));
+    // Only another place in the same document: there is nothing to wait for.
+    else if (!loaderId) {
+      own = null;
+      mine!.resolve();
+      stop();
+    }
+    return finished;
+  }
+
+  /** In the order that others rely on: failed, stopped, and then the load's promise. */
+  async function fail(loaderId: string, url: string, error: NetError) {
+    const mine = own;
+    reportFailure(loaderId, url, error);
+    if (loading && error.name !== ABORTED.name) {
+      await new Promise<void>(resolve => {
+        const timer = setTimeout(done, ERROR_PAGE_MS);
+        const unsubscribe = stoppedLoading.on(done);
+        function done() {
+          clearTimeout(timer);
+          unsubscribe();
+          resolve();
+        }
+      });
+    }
+    stop();
+    if (own === mine) endOwn(error);
+  }
+
+  return {
+    attach,
+    load,
+    url: () => url,
+    isLoading: () => loading,
+    /**
+     * Whether an unload that the browser asks about now belongs to a navigation, and whether that one was
+     * refused; null when the window itself is closing.
+     */
+    leaving(pageStarted: boolean): { refused: boolean } | null {
+      if (pageStarted) {
+        const refused = asked?.refused === true;
+        if (refused) asked = null;
+        return { refused };
+      }
+      if (!underway || underway.unloadAsked) return null;
+      underway.unloadAsked = true;
+      return { refused: refusedLoaders.has(underway.loaderId) };
+    },
+    /** The page's process has gone, or its window. */
+    interrupt() {
+      endOwn(ABORTED);
+      stop();
+    },
+    stop: () => void session?.send('Page.stopLoading').catch(() => {}),
+    started,
+    navigated,
+    willNavigate,
+    willRedirect,
+    windowRequest,
+    finishedLoad,
+    stoppedLoading,
+    loadFailed,
+  };
+}
+
+function sameUrl(one: string, other: string): boolean {
+  return one === other || (URL.canParse(one) && new URL(one).href === other);
+}

@@ -1,0 +1,218 @@
+import { readFileSync } from 'node:fs';
+import type {
+  AppWindow,
+  Bounds,
+  Cancellable,
+  PageContents,
+  PageRequestHandler,
+  PageRequests,
+  SenderFrame,
+  Windows,
+} from '../contract.ts';
+import { createSignal, emitCancellable } from '../signal.ts';
+import type { Browser } from './browser.ts';
+import { createPage, type ShellPage } from './page-contents.ts';
+import type { Surface } from './surfaces.ts';
+
+export interface WindowsDeps {
+  /** The browser once it runs. */
+  browser(): Browser;
+  log(line: string): void;
+}
+
+interface Open {
+  window: AppWindow;
+  page: ShellPage;
+  targetId: string | null;
+  surface: Surface | null;
+  end(): void;
+}
+
+export type ShellWindows = ReturnType<typeof createWindows>;
+
+/** The app's windows, each with one page, and the requests that come from them. */
+export function createWindows({ browser, log }: WindowsDeps) {
+  const open = new Map<number, Open>();
+  const handlers = new Map<string, PageRequestHandler>();
+  const created = createSignal<[AppWindow]>();
+  const focused = createSignal<[AppWindow]>();
+  const allClosed = createSignal();
+  const closeRefused = createSignal();
+  let lastId = 0;
+
+  const ofTarget = (targetId: string) => [...open.values()].find(entry => entry.targetId === targetId);
+
+  function answer(sender: PageContents, channel: string, values: unknown[]): unknown {
+    const handler = handlers.get(channel);
+    if (!handler) throw new Error('nobody handles it');
+    return handler({ sender, senderFrame: mainFrameOf(sender) }, ...values);
+  }
+
+  function create(options: Parameters<Windows['create']>[0]): AppWindow {
+    const { width, height } = options;
+    const id = ++lastId;
+    const bridgeScript = readFileSync(options.bridgeScript, 'utf8');
+    const opened = browser().openWindow({ bounds: { width, height } });
+    const close = createSignal<[Cancellable]>();
+    const closed = createSignal();
+    let visible = false;
+    let ended = false;
+    let closing = false;
+
+    const page = createPage({
+      id,
+      bridgeScript,
+      opened,
+      answer,
+      mayClose() {
+        const may = closing || !emitCancellable(close, {});
+        closing = false;
+        if (!may) closeRefused.emit();
+        return may;
+      },
+      onCloseRefused: closeRefused.emit,
+      log,
+    });
+
+    function end() {
+      if (ended) return;
+      ended = true;
+      visible = false;
+      open.delete(id);
+      page.destroy();
+      closed.emit();
+      if (open.size === 0) allClosed.emit();
+    }
+    opened.then(
+      ({ targetId, surface }) => {
+        if (ended) return closeTarget(targetId);
+        entry.targetId = targetId;
+        entry.surface = surface;
+        surface.onFocused(() => focused.emit(window));
+      },
+      error => {
+        log(`[desktop] a window could not be opened: ${error}`);
+        page.crash('failed to launch', 0);
+        end();
+      },
+    );
+
+    /** Runs at once, or as soon as the window is there: in the order of the calls. */
+    function act(work: (surface: Surface) => void) {
+      assertOpen();
+      if (entry.surface) work(entry.surface);
+      else void opened.then(({ surface }) => ended || work(surface)).catch(() => {});
+    }
+    function assertOpen() {
+      if (ended) throw new Error('The window was destroyed.');
+    }
+    function read<T>(value: () => T): () => T {
+      return () => {
+        assertOpen();
+        return value();
+      };
+    }
+    function show(activate: boolean) {
+      act(surface => surface.show(activate));
+      visible = true;
+    }
+    let wanted: Bounds = { x: 0, y: 0, width, height };
+
+    const window: AppWindow = {
+      id,
+      contents: page.contents,
+      show: () => show(true),
+      showInactive: () => show(false),
+      hide() {
+        act(surface => surface.hide());
+        visible = false;
+      },
+      focus: () => act(surface => visible && surface.activate()),
+      restore: () => act(surface => surface.restore()),
+      close() {
+        assertOpen();
+        if (emitCancellable(close, {})) return closeRefused.emit();
+        closing = true;
+        page.close();
+      },
+      destroy() {
+        assertOpen();
+        if (entry.targetId) closeTarget(entry.targetId);
+        end();
+      },
+      isVisible: read(() => visible),
+      isMinimized: read(() => entry.surface?.isMinimized() ?? false),
+      isFocused: read(() => entry.surface?.isFocused() ?? false),
+      isDestroyed: () => ended,
+      bounds: read(() => entry.surface?.bounds() ?? wanted),
+      setBounds(bounds) {
+        wanted = bounds;
+        act(surface => surface.place(bounds));
+      },
+      setTitleBarOverlay() {
+        assertOpen();
+        throw new Error('The title bars of this desktop draw themselves.');
+      },
+      onClose: close.on,
+      onClosed: closed.on,
+      onUnresponsive: page.onUnresponsive,
+      onResponsive: page.onResponsive,
+      onSessionEnd: () => () => {},
+    };
+    const entry: Open = { window, page, targetId: null, surface: null, end };
+    open.set(id, entry);
+    created.emit(window);
+    return window;
+  }
+
+  function closeTarget(targetId: string) {
+    void browser()
+      .connection.send('Target.closeTarget', { targetId })
+      .catch(() => {});
+  }
+
+  const windows: Windows = {
+    create,
+    all: () => [...open.values()].map(({ window }) => window),
+    onCreated: created.on,
+    onFocused: focused.on,
+    contents: id => open.get(id)?.page.contents ?? null,
+    windowOf: contents => open.get(contents.id)?.window ?? null,
+  };
+  const requests: PageRequests = {
+    handle(channel, handler) {
+      if (handlers.has(channel)) throw new Error(`A handler for "${channel}" is registered already.`);
+      handlers.set(channel, handler);
+    },
+  };
+
+  return {
+    windows,
+    requests,
+    onAllClosed: allClosed.on,
+    /** A window or its page kept itself open. */
+    onCloseRefused: closeRefused.on,
+    surfaceOf: (window: AppWindow | null) => (window && open.get(window.id)?.surface) ?? undefined,
+    /** To be called once for each browser that runs. */
+    follow({ onPageClosed, onPageCrashed }: Browser) {
+      onPageClosed(targetId => ofTarget(targetId)?.end());
+      onPageCrashed(({ targetId, status, code }) => ofTarget(targetId)?.page.crash(status, code));
+    },
+    endAll() {
+      for (const { end } of [...open.values()]) end();
+    },
+  };
+}
+
+/** The bridge lives in the main frame alone, so every request comes from there. */
+function mainFrameOf(contents: PageContents): SenderFrame {
+  return {
+    get url() {
+      return contents.url();
+    },
+    get detached() {
+      return contents.isDestroyed();
+    },
+    isDestroyed: () => contents.isDestroyed(),
+  };
+}

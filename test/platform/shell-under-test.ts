@@ -1,0 +1,91 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { startBrowser } from '../../src/platform/chromium/browser.ts';
+import { createWindows } from '../../src/platform/chromium/windows.ts';
+
+/** A bridge script as small as one can be: everything the page may do is to ask and to listen. */
+const BRIDGE = `pageShell.expose('desk', {
+  ask: (channel, ...values) => pageShell.request(channel, ...values),
+  listen(channel, listener) {
+    if (typeof listener !== 'function') throw new TypeError('listen(channel, listener) requires a function');
+    return pageShell.subscribe(channel, payload => listener(payload));
+  },
+  parts: { fixed: true },
+});`;
+
+export type TestShell = Awaited<ReturnType<typeof startTestShell>>;
+
+/** A real browser with a profile of its own, and windows in it. */
+export async function startTestShell() {
+  const folder = mkdtempSync(join(tmpdir(), 'larkpin-shell-'));
+  const bridgeScript = join(folder, 'bridge.js');
+  writeFileSync(bridgeScript, BRIDGE);
+  const lines: string[] = [];
+  const log = (line: string) => void lines.push(line);
+  const browser = await startBrowser({
+    appName: 'Larkpin',
+    platform: 'linux',
+    env: process.env,
+    asRoot: process.getuid?.() === 0,
+    profileFolder: join(folder, 'browser'),
+    extensionFolder: fileURLToPath(new URL('../../src/platform/chromium/extension', import.meta.url)),
+    hardwareAcceleration: false,
+    log,
+  });
+  const shell = createWindows({ browser: () => browser, log });
+  shell.follow(browser);
+  return {
+    browser,
+    ...shell,
+    lines,
+    open: () => shell.windows.create({ width: 800, height: 600, bridgeScript }),
+    async end() {
+      await browser.close();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+/** Serves pages by path on loopback and remembers what was asked for. */
+export async function serve(
+  pages: Record<string, string | ((request: IncomingMessage, response: ServerResponse) => void)>,
+) {
+  const asked: string[] = [];
+  const server = createServer((request, response) => {
+    const path = request.url ?? '';
+    if (path !== '/favicon.ico') asked.push(path);
+    const page = pages[path];
+    if (typeof page === 'function') return page(request, response);
+    response.writeHead(page === undefined ? 404 : 200, { 'content-type': 'text/html' });
+    response.end(page ?? 'Not here.');
+  });
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+  return {
+    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    asked,
+    close() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
+
+/** Waits until the condition holds; the test's own time limit ends a wait in vain. */
+export async function until(condition: () => unknown): Promise<void> {
+  while (!(await condition())) await new Promise(resolve => setTimeout(resolve, 20));
+}
+
+export function once<Values extends unknown[]>(
+  on: (listener: (...values: Values) => void) => () => void,
+): Promise<Values[0]> {
+  return new Promise(resolve => {
+    const end = on((...values) => {
+      end();
+      resolve(values[0]);
+    });
+  });
+}
