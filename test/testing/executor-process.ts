@@ -1,0 +1,126 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createLocalServices } from '../../local-services/create-local-services.ts';
+import { PEOPLE } from '../../local-services/people.ts';
+import { createTestBrowser, createTestComputer } from '../../local-services/testing/test-computer.ts';
+import type { FromExecutor, StartMessage, ToExecutor } from '../../src/executor/contract/messages.ts';
+
+const mara = PEOPLE[0]!;
+const owner = { customerId: mara.organization.customerId, userId: mara.userId };
+
+export type RegisteredComputer = Awaited<ReturnType<typeof registerComputer>>;
+export type ExecutorProcess = ReturnType<typeof startExecutor>;
+
+/** The services, and this computer as one of Mara's devices. */
+export async function registerComputer() {
+  const services = await createLocalServices();
+  const computer = createTestComputer(services, owner);
+  const browser = createTestBrowser(services);
+  await browser.signIn(mara.key);
+  const answer = await computer.register(await browser.token());
+  if (!answer.ok) throw new Error(`The computer was not registered: ${answer.status}`);
+
+  /** The assistant's call: the envelope it gets, or what became of the call. */
+  async function call(name: string, args: Record<string, unknown> = {}) {
+    const request = { device: computer.id, sessionId: 'conversation-1', name, args, seconds: 30 };
+    const outcome = await services.calls.call(request);
+    return outcome.outcome === 'answered' ? outcome.envelope : outcome.outcome;
+  }
+
+  return { services, computer, call };
+}
+
+/** The built executor in a process of its own; its main process is played here, by a person who shares one folder. */
+export function startExecutor({ services, computer }: RegisteredComputer) {
+  const top = realpathSync(mkdtempSync(join(tmpdir(), 'larkpin-executor-')));
+  const folder = join(top, 'shared');
+  mkdirSync(folder);
+  const child: ChildProcess = fork('dist/device-executor.mjs', { serialization: 'advanced', silent: true });
+  const heard: FromExecutor[] = [];
+  const listeners = new Set<() => void>();
+  const send = (message: ToExecutor) => void child.send(message);
+  let shared = true;
+
+  child.on('message', (message: FromExecutor) => {
+    heard.push(message);
+    answer(message);
+    for (const listener of listeners) listener();
+  });
+
+  function answer(message: FromExecutor): void {
+    const error = 'No folder is shared with this conversation.';
+    switch (message.kind) {
+      case 'sign': {
+        const signature = computer.signed(`larkpin-device-connect-v1\n${computer.id}\n${message.nonce}`);
+        return send({ kind: 'signature', id: message.id, signature });
+      }
+      case 'grant': {
+        const grant = { root: folder, grants: ['grant-1'], folder: 'shared', folders: ['shared'] };
+        return send({ kind: 'grant', id: message.id, grant: shared ? grant : { error, code: 'no_grant' } });
+      }
+      case 'settlement': {
+        const settlement = shared ? ({ ok: true } as const) : ({ error, code: 'no_grant' } as const);
+        return send({ kind: 'settlement', id: message.id, settlement });
+      }
+      case 'write-hold':
+        return send({ kind: 'write-hold', id: message.id, held: true });
+      case 'commands':
+        return send({ kind: 'commands', id: message.id, commands: 'on' });
+      case 'desktop-state':
+        return send({ kind: 'desktop-state', id: message.id, state: { state: 'off' } });
+    }
+  }
+
+  /** The first message that fits, heard already or still to come. */
+  async function hear<Kind extends FromExecutor['kind']>(
+    kind: Kind,
+    fits: (message: Extract<FromExecutor, { kind: Kind }>) => boolean = () => true,
+  ): Promise<Extract<FromExecutor, { kind: Kind }>> {
+    const isIt = (message: FromExecutor): message is Extract<FromExecutor, { kind: Kind }> =>
+      message.kind === kind && fits(message as Extract<FromExecutor, { kind: Kind }>);
+    for (;;) {
+      const found = heard.find(isIt);
+      if (found) return found;
+      await new Promise<void>(resolve => {
+        const listener = () => {
+          listeners.delete(listener);
+          resolve();
+        };
+        listeners.add(listener);
+      });
+    }
+  }
+
+  const start: StartMessage = {
+    kind: 'start',
+    apiBase: services.urls.api,
+    ...owner,
+    deviceId: computer.id,
+    sessionsDir: join(top, 'data', 'device-sessions'),
+    userData: join(top, 'data'),
+    helpers: {},
+  };
+  const exited = once(child, 'exit');
+
+  return {
+    child,
+    folder,
+    hear,
+    send,
+    unshare: () => void (shared = false),
+    /** Starts it, and waits until the assistant reaches it. */
+    async connect(): Promise<void> {
+      send(start);
+      await hear('status', ({ status }) => status === 'open');
+    },
+    exitCode: async (): Promise<number> => (await exited)[0],
+    async remove(): Promise<void> {
+      child.kill('SIGKILL');
+      await exited;
+      rmSync(top, { recursive: true, force: true });
+    },
+  };
+}
