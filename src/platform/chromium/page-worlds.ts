@@ -22,84 +22,114 @@ type ToPage =
   | ['released', number]
   | ['place', string, Crossing];
 /** Page to shell: a call of one of the shell's functions, or a function that nobody holds any more. */
-type ToShell = ['call', number, Crossing[]] | ['released', number];
+type ToShell = ['call', number, ArrayLike<Crossing>] | ['released', number];
 
 type Callable = (...values: unknown[]) => unknown;
 
-/** Waits for the shell's port, then gives page scripts likenesses of what the bridge script places. */
+/**
+ * Waits for the shell's port, then gives page scripts likenesses of what the bridge script places. They run in
+ * this world and may replace any built-in afterwards, so that what is used later is taken now: no method is
+ * looked up on a value, no list is walked by its iterator, and nothing is read that might be inherited.
+ */
 export function runPageWorld(portEvent: string) {
   if (window !== window.top) return;
   const { apply } = Reflect;
+  const { freeze, setPrototypeOf } = Object;
   const clone = structuredClone;
-  const errors: Record<string, ErrorConstructor> = { TypeError, RangeError };
-  const readData = Object.getOwnPropertyDescriptor(MessageEvent.prototype, 'data')!.get!;
-  const dispatch = EventTarget.prototype.dispatchEvent;
+  const PagePromise = Promise;
   const Message = MessageEvent;
+  const { register } = FinalizationRegistry.prototype;
+  const { dispatchEvent } = EventTarget.prototype;
+  const readData = Object.getOwnPropertyDescriptor(MessageEvent.prototype, 'data')!.get!;
+  const errors = bare<ErrorConstructor>({ Error, TypeError, RangeError });
+
+  function bare<T>(members: Record<string, T>): Record<string | number, T> {
+    return setPrototypeOf(members, null);
+  }
 
   function receivePort(event: Event) {
     event.stopImmediatePropagation();
     const port = (event as MessageEvent).ports[0]!;
-    const callbacks = new Map<number, Callable>();
-    const promises = new Map<number, (end: Crossing) => void>();
+    const callbacks = bare<Callable>({});
+    const promises = bare<(end: Crossing) => void>({});
     const dropped = new FinalizationRegistry((id: number) => say(['released', id]));
     let lastCallback = 0;
     let answer: Crossing | undefined;
 
-    const say = (message: ToShell) => apply(dispatch, port, [new Message('shell', { data: message })]);
+    function say(message: ToShell) {
+      const init = { __proto__: null, data: message };
+      apply(dispatchEvent, port, [new Message('shell', init)]);
+    }
 
     port.addEventListener('page', event => {
-      const [kind, first, second] = apply(readData, event, []) as ToPage;
-      if (kind === 'answer') answer = first;
-      else if (kind === 'settled') promises.get(first)?.(second);
-      else if (kind === 'call') callbacks.get(first)?.(...second.map(incoming));
-      else if (kind === 'released') callbacks.delete(first);
-      else Object.defineProperty(window, first, { value: incoming(second), enumerable: true });
+      const message = apply(readData, event, []) as ToPage;
+      if (message[0] === 'answer') answer = message[1];
+      else if (message[0] === 'settled') promises[message[1]]?.(message[2]);
+      else if (message[0] === 'released') delete callbacks[message[1]];
+      else if (message[0] === 'place') place(message[1], message[2]);
+      else {
+        const callback = callbacks[message[1]];
+        if (callback) apply(callback, undefined, each(message[2], incoming));
+      }
     });
+
+    /** Runs before the first page script, the only time that records come. */
+    function place(name: string, value: Crossing) {
+      Object.defineProperty(window, name, { value: incoming(value), enumerable: true });
+    }
 
     function incoming(value: Crossing): unknown {
       if (value[0] === 'value') return value[1];
       if (value[0] === 'function') return shellFunction(value[1]);
-      if (value[0] === 'error') throw new (errors[value[1]] ?? Error)(value[2]);
-      if (value[0] === 'promise') {
-        return new Promise((resolve, reject) => {
-          promises.set(value[1], end => {
-            promises.delete(value[1]);
-            try {
-              resolve(incoming(end));
-            } catch (error) {
-              reject(error);
-            }
-          });
-        });
-      }
-      return Object.freeze(
-        Object.fromEntries(Object.entries(value[1]).map(([name, member]) => [name, incoming(member)])),
-      );
+      if (value[0] === 'error') throw new (errors[value[1]] ?? errors.Error!)(value[2]);
+      if (value[0] === 'promise') return promiseOf(value[1]);
+      const members = Object.entries(value[1]).map(([name, member]) => [name, incoming(member)]);
+      return freeze(Object.fromEntries(members));
+    }
+
+    function promiseOf(id: number): Promise<unknown> {
+      return new PagePromise((resolve, reject) => {
+        promises[id] = end => {
+          delete promises[id];
+          try {
+            resolve(incoming(end));
+          } catch (error) {
+            reject(error);
+          }
+        };
+      });
     }
 
     function shellFunction(id: number): Callable {
       const call = (...values: unknown[]) => {
+        const given = each(values, outgoing);
         answer = undefined;
-        say(['call', id, values.map(outgoing)]);
-        const given = answer as Crossing | undefined;
-        if (!given) throw new Error('The desktop app is not reachable.');
-        return incoming(given);
+        say(['call', id, given]);
+        if (!answer) throw new errors.Error!('The desktop app is not reachable.');
+        return incoming(answer);
       };
-      dropped.register(call, id);
-      return Object.freeze(call);
+      apply(register, dropped, [call, id]);
+      return freeze(call);
     }
 
     function outgoing(value: unknown): Crossing {
       if (typeof value === 'function') {
-        callbacks.set(++lastCallback, value as Callable);
+        callbacks[++lastCallback] = value as Callable;
         return ['function', lastCallback];
       }
       try {
         // What cannot be copied is no data: the guards on the other side take it for nothing given.
-        return ['value', typeof value === 'object' ? clone(value) : value];
+        return ['value', typeof value === 'object' || typeof value === 'symbol' ? clone(value) : value];
       } catch {
         return ['value', undefined];
       }
+    }
+
+    /** A list that inherits nothing, so that no setter of the page sees what is put into it. */
+    function each<Given, Made>(values: ArrayLike<Given>, make: (value: Given) => Made): ArrayLike<Made> {
+      const made = bare<Made | number>({ length: values.length });
+      for (let index = 0; index < values.length; index++) made[index] = make(values[index]!);
+      return made as unknown as ArrayLike<Made>;
     }
   }
   addEventListener(portEvent, receivePort, { once: true, capture: true });
@@ -246,7 +276,7 @@ export function runShellWorld(makeWire: typeof createWire, { portEvent, tell, he
   port.addEventListener('shell', event => {
     const [kind, id, values] = (event as MessageEvent).data as ToShell;
     if (kind === 'released') return functions.delete(id);
-    say(['answer', outcomeOf(() => functions.get(id)!(...values.map(incoming)))]);
+    say(['answer', outcomeOf(() => functions.get(id)!(...Array.from(values, incoming)))]);
   });
 
   function outcomeOf(work: () => unknown): Crossing {
