@@ -4,28 +4,20 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createLocalServices } from '../../local-services/create-local-services.ts';
-import { PEOPLE } from '../../local-services/people.ts';
-import { createTestBrowser, createTestComputer } from '../../local-services/testing/test-computer.ts';
 import type { FromExecutor, StartMessage, ToExecutor } from '../../src/executor/contract/messages.ts';
-
-const mara = PEOPLE[0]!;
-const owner = { customerId: mara.organization.customerId, userId: mara.userId };
+import { registeredComputer } from '../../src/executor/relay/testing/connected-computer.ts';
 
 export type RegisteredComputer = Awaited<ReturnType<typeof registerComputer>>;
 export type ExecutorProcess = ReturnType<typeof startExecutor>;
 
-/** The services, and this computer as one of Mara's devices. */
+/** The services, with this computer as one of their devices. */
 export async function registerComputer() {
   const services = await createLocalServices();
-  const computer = createTestComputer(services, owner);
-  const browser = createTestBrowser(services);
-  await browser.signIn(mara.key);
-  const answer = await computer.register(await browser.token());
-  if (!answer.ok) throw new Error(`The computer was not registered: ${answer.status}`);
+  const computer = await registeredComputer(services);
 
   /** The assistant's call: the envelope it gets, or what became of the call. */
   async function call(name: string, args: Record<string, unknown> = {}) {
-    const request = { device: computer.id, sessionId: 'conversation-1', name, args, seconds: 30 };
+    const request = { device: computer.deviceId, sessionId: 'conversation-1', name, args, seconds: 30 };
     const outcome = await services.calls.call(request);
     return outcome.outcome === 'answered' ? outcome.envelope : outcome.outcome;
   }
@@ -34,7 +26,8 @@ export async function registerComputer() {
 }
 
 /** The built executor in a process of its own; its main process is played here, by a person who shares one folder. */
-export function startExecutor({ services, computer }: RegisteredComputer) {
+export function startExecutor({ computer }: RegisteredComputer) {
+  const { signConnect, ...identity } = computer;
   const top = realpathSync(mkdtempSync(join(tmpdir(), 'larkpin-executor-')));
   const folder = join(top, 'shared');
   mkdirSync(folder);
@@ -53,10 +46,10 @@ export function startExecutor({ services, computer }: RegisteredComputer) {
   function answer(message: FromExecutor): void {
     const error = 'No folder is shared with this conversation.';
     switch (message.kind) {
-      case 'sign': {
-        const signature = computer.signed(`larkpin-device-connect-v1\n${computer.id}\n${message.nonce}`);
-        return send({ kind: 'signature', id: message.id, signature });
-      }
+      case 'sign':
+        return void signConnect(message.nonce).then(signature =>
+          send({ kind: 'signature', id: message.id, signature }),
+        );
       case 'grant': {
         const grant = { root: folder, grants: ['grant-1'], folder: 'shared', folders: ['shared'] };
         return send({ kind: 'grant', id: message.id, grant: shared ? grant : { error, code: 'no_grant' } });
@@ -96,9 +89,7 @@ export function startExecutor({ services, computer }: RegisteredComputer) {
 
   const start: StartMessage = {
     kind: 'start',
-    apiBase: services.urls.api,
-    ...owner,
-    deviceId: computer.id,
+    ...identity,
     sessionsDir: join(top, 'data', 'device-sessions'),
     userData: join(top, 'data'),
     helpers: {},
