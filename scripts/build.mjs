@@ -1,5 +1,5 @@
 // Bundles everything that starts on its own into dist/: one file for each file of src/entries/.
-import { cp, mkdir, readdir, rm } from 'node:fs/promises';
+import { cp, mkdir, readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
@@ -48,7 +48,7 @@ const pageEntries = {
 };
 
 export async function buildAll() {
-  await rm(dist, { recursive: true, force: true });
+  // Written over, not removed: an app that runs from here starts its helpers from these files.
   await mkdir(dist, { recursive: true });
   const entries = await filesOf('src/entries');
   const kindOf = path =>
