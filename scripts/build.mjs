@@ -69,7 +69,7 @@ export async function buildAll() {
       join(dist, 'local-services'),
     ),
     copyFolder('src/platform/chromium/extension', 'extension'),
-    copyFolder('src/assets', 'assets'),
+    copyFolder('assets', 'assets'),
     copyFolder('local-services/workspace/public', 'local-services/public'),
     typeface('figtree'),
     typeface('jetbrains-mono'),
