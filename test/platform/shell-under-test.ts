@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import x11 from 'x11';
 import { startBrowser } from '../../src/platform/chromium/browser.ts';
 import { createWindows } from '../../src/platform/chromium/windows.ts';
 
@@ -89,3 +90,18 @@ export function once<Values extends unknown[]>(
     });
   });
 }
+
+/** What the screen shows at a point, as "rrggbb". */
+export function screenColor(x: number, y: number): Promise<string> {
+  return new Promise((resolve, reject) => {
+    x11.createClient({}, (error, { client, screen }) => {
+      if (error) return reject(error);
+      client.GetImage(WHOLE_PIXELS, screen[0]!.root, x, y, 1, 1, 0xffffff, (error, image) => {
+        client.terminate();
+        if (error) reject(error);
+        else resolve(image.data.readUIntLE(0, 3).toString(16).padStart(6, '0'));
+      });
+    });
+  });
+}
+const WHOLE_PIXELS = 2;

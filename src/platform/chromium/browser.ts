@@ -204,7 +204,7 @@ async function createBrowser(
     const opened = opening.get(mark);
     if (type === 'service_worker' && url.startsWith('chrome-extension:')) void attachWorker(sessionId);
     else if (opened) opened({ sessionId, targetId });
-    else void refuseTarget(sessionId, targetId);
+    else refuseTarget(sessionId, targetId).catch(() => {});
   });
   connection.on('Target.detachedFromTarget', ({ sessionId }) => {
     const targetId = sessions.get(sessionId);
@@ -243,15 +243,18 @@ async function createBrowser(
     });
   }
 
-  /** Whatever else opens a window: it lives just long enough that its opener is not left waiting. */
+  /**
+   * Whatever else opens a window. Closed before it runs, it would leave its opener waiting; run before its
+   * requests are held, it would send them.
+   */
   async function refuseTarget(sessionId: string, targetId: string) {
     const session = connection.session(sessionId);
-    const steps = [
-      session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
-      session.send('Runtime.runIfWaitingForDebugger'),
-      connection.send('Target.closeTarget', { targetId }),
-    ];
-    await Promise.allSettled(steps);
+    try {
+      await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
+      await session.send('Runtime.runIfWaitingForDebugger');
+    } finally {
+      await connection.send('Target.closeTarget', { targetId });
+    }
   }
 
   async function evaluate(expression: string): Promise<unknown> {

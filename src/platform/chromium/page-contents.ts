@@ -59,6 +59,7 @@ export function createPage(deps: PageDeps) {
     answer: (channel, values) => deps.answer(contents, channel, values),
     onInput: type => input.emit({ type }),
     onContextMenu: contextMenu.emit,
+    onWindowRequest: navigation.windowRequest.emit,
     onUnload(event) {
       unloadSaid = event;
       if (unloadAsked) answerUnload();

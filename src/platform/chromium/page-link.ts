@@ -23,6 +23,7 @@ export interface PageLinkDeps {
   answer(channel: string, values: unknown[]): unknown;
   onInput(type: string): void;
   onContextMenu(params: ContextMenuParams): void;
+  onWindowRequest(url: string): void;
   /** The document is asked to go: whether it wants to stay, and whether its own script leads elsewhere. */
   onUnload(event: { held: boolean; pageStarted: boolean }): void;
   log(line: string): void;
@@ -38,7 +39,8 @@ interface World {
 export type PageLink = ReturnType<typeof createPageLink>;
 
 /** Carries requests and pushes between the app and the shell's world in the page's main frame. */
-export function createPageLink({ answer, onInput, onContextMenu, onUnload, log }: PageLinkDeps) {
+export function createPageLink(deps: PageLinkDeps) {
+  const { answer, onInput, onContextMenu, onWindowRequest, onUnload, log } = deps;
   const worlds = new Map<number, World>();
   const outbox: { world: World; texts: Iterator<string> }[] = [];
   let session: DevtoolsSession | null = null;
@@ -84,6 +86,7 @@ export function createPageLink({ answer, onInput, onContextMenu, onUnload, log }
     const message = world.read(text);
     if (message?.kind === 'input') return onInput(message.values[0] as string);
     if (message?.kind === 'menu') return onContextMenu(message.values[0] as ContextMenuParams);
+    if (message?.kind === 'window') return onWindowRequest(message.values[0] as string);
     if (message?.kind === 'unload') {
       const [held, pageStarted] = message.values as [boolean, boolean];
       return onUnload({ held, pageStarted });

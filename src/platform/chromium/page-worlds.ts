@@ -21,8 +21,8 @@ type ToPage =
   | ['call', number, Crossing[]]
   | ['released', number]
   | ['place', string, Crossing];
-/** Page to shell: a call of one of the shell's functions, or a function that nobody holds any more. */
-type ToShell = ['call', number, ArrayLike<Crossing>] | ['released', number];
+/** Page to shell: a call of one of the shell's functions, a function that nobody holds, a wish for a window. */
+type ToShell = ['call', number, ArrayLike<Crossing>] | ['released', number] | ['window', string];
 
 type Callable = (...values: unknown[]) => unknown;
 
@@ -77,6 +77,12 @@ export function runPageWorld(portEvent: string) {
     function place(name: string, value: Crossing) {
       Object.defineProperty(window, name, { value: incoming(value), enumerable: true });
     }
+
+    // No window ever opens. The browser would show one for a moment, so the wish is taken before it gets there.
+    window.open = (url?: string | URL) => {
+      say(['window', new URL(url || 'about:blank', document.baseURI).href]);
+      return null;
+    };
 
     function incoming(value: Crossing): unknown {
       if (value[0] === 'value') return value[1];
@@ -159,6 +165,8 @@ export function runShellWorld(makeWire: typeof createWire, { portEvent, tell, he
     addEventListener(name, heard, { capture: true, passive: true });
   }
   addEventListener('contextmenu', openContextMenu);
+  addEventListener('click', takeWindowLink);
+  addEventListener('auxclick', takeWindowLink);
   if (window !== window.top) return;
 
   // Set only while the page's own script leads to another document.
@@ -184,6 +192,19 @@ export function runShellWorld(makeWire: typeof createWire, { portEvent, tell, he
     window.dispatchEvent(question);
     tellNow('unload', question.defaultPrevented || Boolean(question.returnValue), leaving);
     event.preventDefault();
+  }
+
+  /** A link that would open a window or a tab: in the event's last step, when no script wants it for itself. */
+  function takeWindowLink(event: MouseEvent) {
+    if (event.defaultPrevented || event.button === 2) return;
+    const link = event
+      .composedPath()
+      .find(node => node instanceof HTMLAnchorElement || node instanceof HTMLAreaElement);
+    const here = link && ['', '_self', '_top', '_parent'].includes(link.target);
+    const asksForTab = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
+    if (!link?.href || (here && !asksForTab)) return;
+    event.preventDefault();
+    tellNow('window', link.href);
   }
 
   function openContextMenu(event: MouseEvent) {
@@ -274,9 +295,10 @@ export function runShellWorld(makeWire: typeof createWire, { portEvent, tell, he
 
   const say = (message: ToPage) => port.dispatchEvent(new MessageEvent('page', { data: message }));
   port.addEventListener('shell', event => {
-    const [kind, id, values] = (event as MessageEvent).data as ToShell;
-    if (kind === 'released') return functions.delete(id);
-    say(['answer', outcomeOf(() => functions.get(id)!(...Array.from(values, incoming)))]);
+    const [kind, about, values] = (event as MessageEvent).data as ToShell;
+    if (kind === 'window') tellNow('window', about);
+    else if (kind === 'released') functions.delete(about);
+    else say(['answer', outcomeOf(() => functions.get(about)!(...Array.from(values, incoming)))]);
   });
 
   function outcomeOf(work: () => unknown): Crossing {

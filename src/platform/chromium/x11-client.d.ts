@@ -46,6 +46,16 @@ declare module 'x11' {
     UnmapWindow(window: number): void;
     SetInputFocus(window: number, revertTo: number): void;
     SendEvent(window: number, propagate: boolean, eventMask: number, event: Buffer): void;
+    GetImage(
+      format: number,
+      window: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      planes: number,
+      reply: (error: Error | null, image: { data: Buffer }) => void,
+    ): void;
     on(event: 'event', listener: (event: XEvent) => void): void;
     on(event: 'error' | 'end', listener: (error?: Error) => void): void;
     terminate(): void;
