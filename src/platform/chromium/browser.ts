@@ -249,12 +249,10 @@ async function createBrowser(
    */
   async function refuseTarget(sessionId: string, targetId: string) {
     const session = connection.session(sessionId);
-    try {
-      await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
-      await session.send('Runtime.runIfWaitingForDebugger');
-    } finally {
-      await connection.send('Target.closeTarget', { targetId });
-    }
+    await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
+    // Its answer may wait for a page that never comes.
+    session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
+    await connection.send('Target.closeTarget', { targetId });
   }
 
   async function evaluate(expression: string): Promise<unknown> {

@@ -70,6 +70,7 @@ export function createPage(deps: PageDeps) {
     navigation.attach(session, targetId);
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') dialogOpen = true;
+      else if (gone) letGo(true);
       else if (unloadSaid) answerUnload();
       else {
         unloadAsked = true;
@@ -99,8 +100,10 @@ export function createPage(deps: PageDeps) {
     const refused = leaving ? leaving.refused : !deps.mayClose();
     const kept = !refused && held && !emitCancellable(unloadRefused, {});
     if (kept && !leaving) deps.onCloseRefused();
-    void page?.send('Page.handleJavaScriptDialog', { accept: !refused && !kept }).catch(() => {});
+    letGo(!refused && !kept);
   }
+  const letGo = (accept: boolean) =>
+    void page?.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
 
   const watch = watchForHang();
   function watchForHang(): NodeJS.Timeout {

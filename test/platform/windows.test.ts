@@ -1,0 +1,99 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { once, screenColor, serve, startTestShell, type TestShell, until } from './shell-under-test.ts';
+
+let shell: TestShell;
+let site: Awaited<ReturnType<typeof serve>>;
+
+beforeAll(async () => {
+  shell = await startTestShell();
+  site = await serve({
+    '/plain': '<title>plain</title><body style="background: #00ff00">',
+    '/guarded': `<title>guarded</title>
+      <script>addEventListener('beforeunload', event => event.preventDefault())</script>`,
+  });
+});
+afterAll(async () => {
+  site.close();
+  await shell.end();
+});
+
+test('a window is hidden until it is shown, and its page runs on while it is hidden again', async () => {
+  const window = shell.open();
+  window.setBounds({ x: 40, y: 30, width: 500, height: 300 });
+  await window.contents.load(`${site.origin}/plain`);
+  const onScreen = async () => (await screenColor(200, 200)) === '00ff00';
+
+  expect(window.isVisible()).toBe(false);
+  expect(await onScreen()).toBe(false);
+  const focused = once(shell.windows.onFocused);
+  window.show();
+  await until(onScreen);
+  expect(await focused).toBe(window);
+  expect(await window.contents.runScript('[innerWidth, innerHeight]')).toEqual([500, 300]);
+  window.hide();
+  await until(async () => !(await onScreen()));
+  await window.contents.runScript('new Promise(resolve => setTimeout(resolve, 50))');
+  window.show();
+  await until(onScreen);
+  window.destroy();
+  expect(() => window.show()).toThrow();
+});
+
+test('no page opens a window: the app hears the address instead', async () => {
+  const window = shell.open();
+  const { contents } = window;
+  await contents.load(`${site.origin}/plain`);
+  const wanted: string[] = [];
+  contents.onWindowRequest(url => wanted.push(url));
+
+  await contents.runScript(`open('/elsewhere'); 1`);
+  await contents.runScript(
+    `Object.assign(document.createElement('a'), { href: '/link', target: '_blank' }).click()`,
+  );
+  await until(() => wanted.length === 2);
+
+  expect(wanted).toEqual([`${site.origin}/elsewhere`, `${site.origin}/link`]);
+  await until(async () => (await pageTargets()) === shell.windows.all().length);
+  expect(site.asked).not.toContain('/elsewhere');
+});
+
+test('a page that refuses to unload keeps its window, unless the app overrules it', async () => {
+  const window = shell.open();
+  await window.contents.load(`${site.origin}/guarded`);
+  let refusals = 0;
+  const stop = window.contents.onUnloadRefused(() => void refusals++);
+
+  window.close();
+  await until(() => refusals === 1);
+  expect(window.isDestroyed()).toBe(false);
+  expect(await window.contents.runScript('document.title')).toBe('guarded');
+
+  stop();
+  window.contents.onUnloadRefused(event => event.preventDefault());
+  const closed = once(window.onClosed);
+  window.close();
+  await closed;
+  expect(window.contents.isDestroyed()).toBe(true);
+});
+
+test('a crashed page is reported with its reason and comes back with a reload', async () => {
+  const { contents } = shell.open();
+  await contents.load(`${site.origin}/plain`);
+  const gone = once(contents.onProcessGone);
+
+  const load = contents.load('chrome://kill').catch(error => error.code);
+
+  expect(await gone).toMatchObject({ reason: 'killed' });
+  expect(await load).toBe('ERR_ABORTED');
+  expect(contents.isCrashed()).toBe(true);
+  const finished = once(contents.onFinishedLoad);
+  contents.reload();
+  await finished;
+  expect(contents.isCrashed()).toBe(false);
+  expect(await contents.runScript('document.title')).toBe('plain');
+});
+
+async function pageTargets(): Promise<number> {
+  const { targetInfos } = await shell.browser.connection.send('Target.getTargets', {});
+  return targetInfos.filter(({ type }) => type === 'page').length;
+}
