@@ -3,13 +3,13 @@ import { realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { FILES_CHANNELS } from '../../bridge/files/contract.ts';
-import { withWindowsFolderEnv } from '../../foundation/windows/windows-folder.ts';
 import type { Platform } from '../../platform/contract.ts';
 import type { DevicePolicy } from '../../policy/device-policy.ts';
 import { statIdentified } from '../../policy/path-verdict.ts';
 import { createLog, logWarning } from '../log.ts';
 import type { CopySteps } from '../quit/copy-steps.ts';
 import type { PageSenders } from '../requests/page-senders.ts';
+import { forkHelper } from '../start/fork-helper.ts';
 import { createApplyPrincipal, type PrincipalChange } from './apply-principal.ts';
 import { createBoundedFolderReads } from './bounded-folder-read.ts';
 import { createConversationFolderStore } from './conversation-folder-store.ts';
@@ -125,13 +125,10 @@ export async function enforceFolderPolicy(
   for (const { owner, sessionId } of await files.enforcePolicy()) flows.restoreOnceRead(owner, sessionId);
 }
 
-function forkFilesServer({ app, helpers }: Pick<Platform, 'app' | 'helpers'>) {
-  const env = Object.entries(withWindowsFolderEnv(process.env)).filter(([, value]) => value !== undefined);
-  return helpers.fork({
-    script: path.join(app.mainScriptFolder, 'files-server.mjs'),
-    args: [app.version],
+function forkFilesServer(platform: Pick<Platform, 'app' | 'helpers'>) {
+  return forkHelper(platform, 'files-server.mjs', {
+    args: [platform.app.version],
     serviceName: 'Dovra files',
-    env: Object.fromEntries(env) as Record<string, string>,
     stdout: 'pipe',
     stderr: 'pipe',
   });
