@@ -98,7 +98,7 @@ export function createDeviceCalls({ registry }: { registry: DeviceRegistry }) {
           if (entry.state === 'ended') return;
           entry.state = 'ended';
           // The entry is remembered, the answer must not be: it may be large.
-          entry.end = () => {};
+          entry.end = hasEnded;
           for (const timer of timers) clearTimeout(timer);
           signal?.removeEventListener('abort', cancel);
           resolve({ ...ending, ms: Math.round(performance.now() - started) });
@@ -253,6 +253,9 @@ export function createDeviceCalls({ registry }: { registry: DeviceRegistry }) {
     },
   };
 }
+
+/** Out here, where it can hold nothing of the call. */
+const hasEnded = () => {};
 
 const eventText = ({ id, text }: Frame) => `id: ${id}\ndata: ${text}\n\n`;
 
