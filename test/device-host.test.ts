@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createLocalServices, type LocalServices } from '../local-services/create-local-services.ts';
-import { ROUTES, type Route } from '../local-services/routes.ts';
+import { ROUTES } from '../local-services/routes.ts';
 import { type DeviceApp, startDeviceApp } from './testing/device-app.ts';
 
 let services: LocalServices;
