@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import x11 from 'x11';
-import { startBrowser } from '../../src/platform/chromium/browser.ts';
-import { createWindows } from '../../src/platform/chromium/windows.ts';
+import { createShell } from '../../src/platform/chromium/create-shell.ts';
+import type { Sealing } from '../../src/platform/contract.ts';
 
 /** A bridge script as small as one can be: everything the page may do is to ask and to listen. */
 const BRIDGE = `pageShell.expose('desk', {
@@ -20,36 +20,61 @@ const BRIDGE = `pageShell.expose('desk', {
 
 export type TestShell = Awaited<ReturnType<typeof startTestShell>>;
 
-/** A real browser with a profile of its own, and windows in it. */
-export async function startTestShell() {
-  const folder = mkdtempSync(join(tmpdir(), 'larkpin-shell-'));
+export interface TestShellOptions {
+  /** Of an earlier shell, to start with what it left behind. */
+  folder?: string;
+  sealing?: Sealing;
+}
+
+/** A real browser with a data folder of its own, and the app's shell over it. */
+export async function startTestShell({ folder = newFolder(), sealing = openSealing }: TestShellOptions = {}) {
   const bridgeScript = join(folder, 'bridge.js');
   writeFileSync(bridgeScript, BRIDGE);
   const lines: string[] = [];
-  const log = (line: string) => void lines.push(line);
-  const browser = await startBrowser({
+  const exits: number[] = [];
+  const shell = createShell({
     appName: 'Larkpin',
     platform: 'linux',
     env: process.env,
     asRoot: process.getuid?.() === 0,
-    profileFolder: join(folder, 'browser'),
     extensionFolder: fileURLToPath(new URL('../../src/platform/chromium/extension', import.meta.url)),
-    hardwareAcceleration: false,
-    log,
+    path: which => (which === 'userData' ? folder : join(folder, which)),
+    sealing,
+    endProcess: code => void exits.push(code),
+    log: line => void lines.push(line),
   });
-  const shell = createWindows({ browser: () => browser, log });
-  shell.follow(browser);
+  await shell.whenReady();
   return {
-    browser,
     ...shell,
+    folder,
     lines,
+    exits,
     open: () => shell.windows.create({ width: 800, height: 600, bridgeScript }),
     async end() {
-      await browser.close();
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+      if (exits.length === 0) shell.exit(0);
+      await removeSoon(folder);
     },
   };
 }
+
+/** The browser writes into its profile until it has ended. */
+async function removeSoon(folder: string): Promise<void> {
+  for (;;) {
+    try {
+      return rmSync(folder, { recursive: true, force: true });
+    } catch {
+      await new Promise(resolve => setTimeout(resolve, 50));
+    }
+  }
+}
+
+const newFolder = () => mkdtempSync(join(tmpdir(), 'larkpin-shell-'));
+const openSealing: Sealing = {
+  available: () => true,
+  backend: () => 'test',
+  seal: text => Buffer.from(text),
+  unseal: bytes => Buffer.from(bytes).toString(),
+};
 
 /** Serves pages by path on loopback and remembers what was asked for. */
 export async function serve(

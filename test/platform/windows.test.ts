@@ -53,8 +53,14 @@ test('no page opens a window: the app hears the address instead', async () => {
   await until(() => wanted.length === 2);
 
   expect(wanted).toEqual([`${site.origin}/elsewhere`, `${site.origin}/link`]);
-  await until(async () => (await pageTargets()) === shell.windows.all().length);
-  expect(site.asked).not.toContain('/elsewhere');
+  // Nothing of the page's, not even an unguarded frame's window, gets as far as a request.
+  await contents.runScript(`{
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    Object.assign(frame.contentDocument.createElement('a'), { href: '/sneaked', target: '_blank' }).click();
+  }`);
+  await until(() => wanted.length === 3);
+  await new Promise(resolve => setTimeout(resolve, 300));
+  expect(site.asked).not.toContain('/sneaked');
 });
 
 test('a page that refuses to unload keeps its window, unless the app overrules it', async () => {
@@ -92,8 +98,3 @@ test('a crashed page is reported with its reason and comes back with a reload', 
   expect(contents.isCrashed()).toBe(false);
   expect(await contents.runScript('document.title')).toBe('plain');
 });
-
-async function pageTargets(): Promise<number> {
-  const { targetInfos } = await shell.browser.connection.send('Target.getTargets', {});
-  return targetInfos.filter(({ type }) => type === 'page').length;
-}

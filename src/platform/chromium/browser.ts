@@ -54,20 +54,22 @@ export interface OpenedPage {
 
 export interface Browser {
   connection: DevtoolsConnection;
+  userAgent: string;
   /** Runs in the extension's worker: an expression whose value or promise is plain data. */
   evaluate(expression: string): Promise<unknown>;
   /** What the extension tells on its own. */
   onTold(listener: (text: string) => void): () => void;
   /** Opens a hidden, empty window. Its page waits until `Runtime.runIfWaitingForDebugger`. */
-  openWindow(request: Pick<SurfaceRequest, 'bounds' | 'parent'>): Promise<OpenedPage>;
+  openWindow(request: Pick<SurfaceRequest, 'bounds' | 'parent' | 'kind'>): Promise<OpenedPage>;
+  pointer: Surfaces['pointer'];
   onPageClosed(listener: (targetId: string) => void): () => void;
   onPageCrashed(listener: (event: { targetId: string; status: string; code: number }) => void): () => void;
   /** The browser ended on its own, or had to be ended because it hung. */
   onLost(listener: (sentence: string) => void): () => void;
-  /** Writes its stores and ends; killed when it takes too long. */
-  close(): Promise<void>;
-  /** At once. */
-  kill(): void;
+  /** Writes its stores and ends: false when it took too long and was killed. */
+  close(): Promise<boolean>;
+  /** Lets it end by itself, without a wait. */
+  drop(): void;
 }
 
 /** Starts the installed browser without a window. Rejects with a sentence for the person. */
@@ -79,7 +81,7 @@ export async function startBrowser(deps: BrowserDeps): Promise<Browser> {
       `${appName} shows its windows with Chromium, Google Chrome or Microsoft Edge, and none of them is installed.`,
     );
   }
-  const { child, connection, version } = await launch(program, deps);
+  const { child, connection, version, userAgent } = await launch(program, deps);
   const major = Number(/\/(\d+)/.exec(version)?.[1] ?? 0);
   if (major < OLDEST_VERSION) {
     child.kill('SIGKILL');
@@ -87,7 +89,7 @@ export async function startBrowser(deps: BrowserDeps): Promise<Browser> {
       `${appName} needs version ${OLDEST_VERSION} or later of the browser that shows its windows, and ${program} is version ${major}. Please update it.`,
     );
   }
-  return createBrowser(child, connection, deps);
+  return createBrowser({ child, connection, userAgent }, deps);
 }
 
 async function launch(program: string, deps: BrowserDeps) {
@@ -107,12 +109,12 @@ async function launch(program: string, deps: BrowserDeps) {
     });
     void ended.then(how => connection.close(new Error(`The browser ended (${how}).`)));
     try {
-      const { product } = await boundedCall(
+      const { product, userAgent } = await boundedCall(
         () => connection.send('Browser.getVersion'),
         START_MS,
         'starting the browser',
       );
-      return { child, connection, version: product };
+      return { child, connection, version: product, userAgent };
     } catch (error) {
       child.kill('SIGKILL');
       deps.log(`[desktop] browser start failed: ${error}`);
@@ -164,8 +166,11 @@ function usesX11(platform: PlatformName, env: NodeJS.ProcessEnv): boolean {
 }
 
 async function createBrowser(
-  child: ChildProcess,
-  connection: DevtoolsConnection,
+  {
+    child,
+    connection,
+    userAgent,
+  }: { child: ChildProcess; connection: DevtoolsConnection; userAgent: string },
   { appName, platform, env, extensionFolder, log }: BrowserDeps,
 ): Promise<Browser> {
   const told = createSignal<[string]>();
@@ -282,9 +287,11 @@ async function createBrowser(
 
   return {
     connection,
+    userAgent,
     evaluate,
     onTold: told.on,
-    async openWindow({ bounds, parent }) {
+    pointer: surfaces.pointer,
+    async openWindow(request) {
       const mark = randomBytes(16).toString('hex');
       const attached = new Promise<{ sessionId: string; targetId: string }>(resolve =>
         opening.set(mark, resolve),
@@ -295,7 +302,7 @@ async function createBrowser(
         // It answers only when the page runs; until then only its failure counts.
         const { sessionId, targetId } = await Promise.race([attached, refused.then(() => attached)]);
         const { windowId } = await connection.send('Browser.getWindowForTarget', { targetId });
-        const surface = await surfaces.adopt({ mark, browserWindow: windowId, bounds, parent });
+        const surface = await surfaces.adopt({ mark, browserWindow: windowId, ...request });
         return { session: connection.session(sessionId), targetId, surface };
       } finally {
         opening.delete(mark);
@@ -308,9 +315,18 @@ async function createBrowser(
       ending = true;
       clearInterval(watch);
       const closed = connection.send('Browser.close').then(() => exited);
-      await boundedCall(() => closed, END_MS, 'ending the browser').catch(kill);
+      try {
+        await boundedCall(() => closed, END_MS, 'ending the browser');
+        return true;
+      } catch {
+        kill();
+        return false;
+      }
     },
-    kill,
+    drop() {
+      ending = true;
+      child.kill('SIGTERM');
+    },
   };
 }
 

@@ -9,6 +9,7 @@ import type {
 import { createSignal, emitCancellable } from '../signal.ts';
 import type { OpenedPage } from './browser.ts';
 import type { DevtoolsSession } from './devtools-connection.ts';
+import type { PageGuard } from './page-guard.ts';
 import { createPageLink } from './page-link.ts';
 import { createPageNavigation } from './page-navigation.ts';
 
@@ -24,6 +25,7 @@ export interface PageDeps {
   /** The text of the built bridge script. */
   bridgeScript: string;
   opened: Promise<OpenedPage>;
+  guard: PageGuard;
   answer(contents: PageContents, channel: string, values: unknown[]): unknown;
   /** The window closes, by its own control or by the app: whether it may. */
   mayClose(): boolean;
@@ -37,7 +39,7 @@ export type ShellPage = ReturnType<typeof createPage>;
 /** The page of one window, from before its first document to its end. */
 export function createPage(deps: PageDeps) {
   const { id, bridgeScript, opened, log } = deps;
-  const navigation = createPageNavigation();
+  const navigation = createPageNavigation({ onDocument: url => deps.guard.onDocument(contents, url) });
   const unloadRefused = createSignal<[Cancellable]>();
   const processGone = createSignal<[{ reason: PageGoneReason; exitCode: number }]>();
   const destroyed = createSignal();
@@ -84,6 +86,7 @@ export function createPage(deps: PageDeps) {
       session.send('Page.enable', {}),
       session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
       link.attach(session, targetId, bridgeScript),
+      deps.guard.watchCertificates(session, navigation.refuseCertificate),
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);
     page = session;
@@ -215,6 +218,17 @@ export function createPage(deps: PageDeps) {
     ready,
     onUnresponsive: unresponsive.on,
     onResponsive: responsive.on,
+    /** The page's own scripts neither see the text nor can change it. */
+    copy: (text: string) =>
+      inShellWorld(`{
+        const fill = event => {
+          event.clipboardData.setData('text/plain', ${JSON.stringify(text)});
+          event.preventDefault();
+          event.stopImmediatePropagation();
+        };
+        addEventListener('copy', fill, { capture: true, once: true });
+        document.execCommand('copy');
+      }`),
     /** Asks the page first; it may keep its document. */
     close: () => act(session => session.send('Page.close')),
     crash(status: string, code: number) {

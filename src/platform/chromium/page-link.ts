@@ -161,6 +161,7 @@ export function createPageLink(deps: PageLinkDeps) {
       const { exceptionDetails } = await session!.send('Runtime.evaluate', {
         expression,
         uniqueContextId: current.uniqueId,
+        userGesture: true,
       });
       if (exceptionDetails) throw new Error(exceptionDetails.text);
     },

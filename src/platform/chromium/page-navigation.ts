@@ -21,12 +21,19 @@ interface Underway {
   /** The old document was asked whether it may go. */
   unloadAsked: boolean;
   status: number;
+  /** Why its certificate was refused, which the browser itself then calls an abort. */
+  certificateError: string | null;
+}
+
+export interface PageNavigationDeps {
+  /** Before the document at this address is asked for. */
+  onDocument(url: string): Promise<unknown>;
 }
 
 export type PageNavigation = ReturnType<typeof createPageNavigation>;
 
 /** Follows the documents of one page's main frame, and stops what the app does not want there. */
-export function createPageNavigation() {
+export function createPageNavigation({ onDocument }: PageNavigationDeps) {
   const started = createSignal<[NavigationStart]>();
   const navigated = createSignal<[{ url: string; status: number }]>();
   const willNavigate = createSignal<[Cancellable & { url: string }]>();
@@ -71,7 +78,7 @@ export function createPageNavigation() {
       }
       const refused = !isOwn && asked?.refused === true && sameUrl(asked.url, url);
       asked = null;
-      underway = { loaderId, url, unloadAsked: false, status: -1 };
+      underway = { loaderId, url, unloadAsked: false, status: -1, certificateError: null };
       if (refused) {
         refusedLoaders.add(loaderId);
         return;
@@ -90,16 +97,17 @@ export function createPageNavigation() {
       // Its events tell the answer's status and the exact name of a failure. With the page's own traffic they
       // would be a flood, so they end with the navigation.
       if (isMain(frameId) && !refused) void to.send('Network.enable', {}).catch(() => {});
-      const answer = refused
+      const answered = refused
         ? to.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-        : to.send('Fetch.continueRequest', { requestId });
-      answer.catch(() => {});
+        : onDocument(target).then(() => to.send('Fetch.continueRequest', { requestId }));
+      answered.catch(() => {});
     });
     to.on('Network.responseReceived', ({ requestId, response }) => {
       if (underway?.loaderId === requestId) underway.status = response.status;
     });
     to.on('Network.loadingFailed', ({ requestId, errorText }) => {
-      if (underway?.loaderId === requestId) reportFailure(requestId, underway.url, netErrorOf(errorText));
+      if (underway?.loaderId !== requestId) return;
+      reportFailure(requestId, underway.url, netErrorOf(underway.certificateError ?? errorText));
     });
 
     to.on('Page.frameNavigated', ({ frame }) => {
@@ -162,11 +170,12 @@ export function createPageNavigation() {
     loading = true;
     const page = await ready;
     if (own !== mine) return finished;
-    const { loaderId, errorText } = await page.send('Page.navigate', { url: target }).catch(error => {
+    const { loaderId, errorText: given } = await page.send('Page.navigate', { url: target }).catch(error => {
       if (error.name !== 'DevtoolsRefusal') throw error;
       return { loaderId: '', errorText: 'net::ERR_INVALID_URL' };
     });
     if (own !== mine) return finished;
+    const errorText = (given && underway?.certificateError) || given;
     if (errorText) await fail(loaderId ?? '', target, netErrorOf(errorText));
     // Only another place in the same document: there is nothing to wait for.
     else if (!loaderId) {
@@ -214,6 +223,9 @@ export function createPageNavigation() {
       if (!underway || underway.unloadAsked) return null;
       underway.unloadAsked = true;
       return { refused: refusedLoaders.has(underway.loaderId) };
+    },
+    refuseCertificate(url: string, error: string) {
+      if (underway && sameUrl(underway.url, url)) underway.certificateError = error;
     },
     /** The page's process has gone, or its window. */
     interrupt() {

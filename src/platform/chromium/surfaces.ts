@@ -20,6 +20,7 @@ export interface SurfaceRequest {
   mark: string;
   browserWindow: number;
   bounds: Partial<Bounds> & { width: number; height: number };
+  kind?: 'window' | 'dialog' | 'menu';
   /** The window that this one belongs to and stays above. */
   parent?: Surface | undefined;
 }
@@ -27,6 +28,8 @@ export interface SurfaceRequest {
 export interface Surfaces {
   /** Takes over a window that the browser just made and hides it. */
   adopt(request: SurfaceRequest): Promise<Surface>;
+  /** Where the pointer is, or null where nobody tells. */
+  pointer(): Promise<{ x: number; y: number } | null>;
 }
 
 /**
@@ -35,6 +38,7 @@ export interface Surfaces {
  */
 export function createPlainSurfaces(browser: DevtoolsConnection): Surfaces {
   return {
+    pointer: async () => null,
     async adopt({ browserWindow: windowId, bounds: { x = 80, y = 60, width, height } }) {
       const focused = createSignal();
       let bounds: Bounds = { x, y, width, height };

@@ -12,11 +12,13 @@ import type {
 import { createSignal, emitCancellable } from '../signal.ts';
 import type { Browser } from './browser.ts';
 import { createPage, type ShellPage } from './page-contents.ts';
+import type { PageGuard } from './page-guard.ts';
 import type { Surface } from './surfaces.ts';
 
 export interface WindowsDeps {
   /** The browser once it runs. */
   browser(): Browser;
+  guard: PageGuard;
   log(line: string): void;
 }
 
@@ -31,7 +33,7 @@ interface Open {
 export type ShellWindows = ReturnType<typeof createWindows>;
 
 /** The app's windows, each with one page, and the requests that come from them. */
-export function createWindows({ browser, log }: WindowsDeps) {
+export function createWindows({ browser, guard, log }: WindowsDeps) {
   const open = new Map<number, Open>();
   const handlers = new Map<string, PageRequestHandler>();
   const created = createSignal<[AppWindow]>();
@@ -63,6 +65,7 @@ export function createWindows({ browser, log }: WindowsDeps) {
       id,
       bridgeScript,
       opened,
+      guard,
       answer,
       mayClose() {
         const may = closing || !emitCancellable(close, {});
@@ -192,7 +195,16 @@ export function createWindows({ browser, log }: WindowsDeps) {
     onAllClosed: allClosed.on,
     /** A window or its page kept itself open. */
     onCloseRefused: closeRefused.on,
+    /** The page whose main frame this is, or null. */
+    pageOfFrame: (frameId: string) => ofTarget(frameId)?.page.contents ?? null,
     surfaceOf: (window: AppWindow | null) => (window && open.get(window.id)?.surface) ?? undefined,
+    /** Any page will do: the browser holds the clipboard's text from then on. */
+    writeClipboard(text: string) {
+      const entries = [...open.values()];
+      const entry = entries.find(({ surface }) => surface?.isFocused()) ?? entries[0];
+      if (!entry) return log('[desktop] nothing was copied: no window is open');
+      entry.page.copy(text).catch(error => log(`[desktop] nothing was copied: ${error}`));
+    },
     /** To be called once for each browser that runs. */
     follow({ onPageClosed, onPageCrashed }: Browser) {
       onPageClosed(targetId => ofTarget(targetId)?.end());

@@ -28,6 +28,10 @@ declare module 'x11' {
       y: number,
       reply: (error: Error | null, place: { destX: number; destY: number }) => void,
     ): void;
+    QueryPointer(
+      window: number,
+      reply: (error: Error | null, pointer: { rootX: number; rootY: number }) => void,
+    ): void;
     ChangeProperty(
       mode: number,
       window: number,
@@ -37,7 +41,10 @@ declare module 'x11' {
       values: number[] | Buffer,
     ): void;
     DeleteProperty(window: number, name: number): void;
-    ChangeWindowAttributes(window: number, attributes: { eventMask: number }): void;
+    ChangeWindowAttributes(
+      window: number,
+      attributes: { eventMask?: number; overrideRedirect?: boolean },
+    ): void;
     ConfigureWindow(
       window: number,
       to: { x?: number; y?: number; width?: number; height?: number; stackMode?: number },

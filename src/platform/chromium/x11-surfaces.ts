@@ -24,6 +24,9 @@ const ATOMS = [
   '_NET_WM_STATE',
   '_NET_WM_STATE_HIDDEN',
   '_NET_WM_STATE_MODAL',
+  '_NET_WM_WINDOW_TYPE',
+  '_NET_WM_WINDOW_TYPE_DIALOG',
+  '_NET_WM_WINDOW_TYPE_POPUP_MENU',
   '_NET_ACTIVE_WINDOW',
   '_NET_SUPPORTING_WM_CHECK',
   'WM_TRANSIENT_FOR',
@@ -78,7 +81,13 @@ export async function createX11Surfaces(browser: DevtoolsConnection, display: st
   }
 
   return {
-    async adopt({ mark, browserWindow, bounds: asked, parent }) {
+    pointer: () =>
+      new Promise(resolve =>
+        client.QueryPointer(root, (error, pointer) =>
+          resolve(error ? null : { x: pointer.rootX, y: pointer.rootY }),
+        ),
+      ),
+    async adopt({ mark, browserWindow, bounds: asked, kind = 'window', parent }) {
       const window = await findWindow(mark);
       const focused = createSignal();
       let bounds: Bounds = { x: 0, y: 0, ...asked };
@@ -119,7 +128,7 @@ export async function createX11Surfaces(browser: DevtoolsConnection, display: st
       function activate() {
         activateWhenMapped = !mapped;
         if (!mapped) return;
-        if (managed) {
+        if (managed && kind !== 'menu') {
           const message = clientMessage(window, atoms._NET_ACTIVE_WINDOW, FROM_APPLICATION);
           client.SendEvent(root, false, SubstructureNotify! | SubstructureRedirect!, message);
           return;
@@ -137,6 +146,13 @@ export async function createX11Surfaces(browser: DevtoolsConnection, display: st
         client.ConfigureWindow(window, to);
       }
 
+      if (kind !== 'window') {
+        client.ChangeProperty(REPLACE, window, atoms._NET_WM_WINDOW_TYPE, atoms.ATOM, 32, [
+          kind === 'menu' ? atoms._NET_WM_WINDOW_TYPE_POPUP_MENU : atoms._NET_WM_WINDOW_TYPE_DIALOG,
+        ]);
+      }
+      // No window manager puts a frame around a menu.
+      if (kind === 'menu') client.ChangeWindowAttributes(window, { overrideRedirect: true });
       const above = parent && windows.get(parent);
       if (above !== undefined) {
         client.ChangeProperty(REPLACE, window, atoms.WM_TRANSIENT_FOR, atoms.WINDOW, 32, [above]);

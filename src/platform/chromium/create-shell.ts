@@ -1,0 +1,159 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { AppProcess, AppWindow, MenuItem, Platform, PlatformName, Sealing } from '../contract.ts';
+import { createSignal } from '../signal.ts';
+import { createAppLife } from './app-life.ts';
+import { type Browser, type BrowserDeps, startBrowser } from './browser.ts';
+import { createCookieJournal } from './cookie-journal.ts';
+import { createCookieJar } from './cookies.ts';
+import { createDialogs } from './dialogs.ts';
+import { createDownloads } from './downloads.ts';
+import { createPageGuard } from './page-guard.ts';
+import { createSessionRequest } from './session-request.ts';
+import { createWindows } from './windows.ts';
+
+export interface ShellOptions {
+  appName: string;
+  platform: PlatformName;
+  env: NodeJS.ProcessEnv;
+  asRoot: boolean;
+  extensionFolder: string;
+  /** A program in place of the installed browsers. */
+  program?: string;
+  path: AppProcess['path'];
+  sealing: Sealing;
+  endProcess(code: number): void;
+  log(line: string): void;
+}
+
+export type Shell = ReturnType<typeof createShell>;
+
+/** The windows, pages and session of the app in an installed browser, which lives and ends with it. */
+export function createShell(options: ShellOptions) {
+  const { appName, platform, env, asRoot, extensionFolder, program, path, sealing, endProcess, log } =
+    options;
+  const shellLost = createSignal<[string]>();
+  let hardwareAcceleration = true;
+  let browser: Browser | null = null;
+  let lost = false;
+  let starting: Promise<void> | null = null;
+
+  const runningBrowser = () => {
+    if (!browser || lost) throw new Error('The browser that shows the windows does not run.');
+    return browser;
+  };
+  const guard = createPageGuard(runningBrowser, log);
+  const windows = createWindows({ browser: runningBrowser, guard, log });
+  const jar = createCookieJar(runningBrowser);
+  const dialogs = createDialogs({
+    browser: browserForDialogs,
+    surfaceOf: windows.surfaceOf,
+    home: () => path('home'),
+    env,
+    actOnRole,
+    log,
+  });
+  const downloads = createDownloads({
+    waitingFolder: () => join(path('userData'), 'downloads'),
+    downloadsFolder: () => path('downloads'),
+    dialogs,
+    pageOfFrame: windows.pageOfFrame,
+    windowOf: windows.windows.windowOf,
+    log,
+  });
+  let journal: ReturnType<typeof createCookieJournal> | null = null;
+  const life = createAppLife({
+    windows: windows.windows,
+    onAllWindowsClosed: listener => windows.onAllClosed(() => lost || listener()),
+    onCloseRefused: windows.onCloseRefused,
+    async closeBrowser() {
+      if (!browser || lost) return;
+      if (await browser.close()) await journal?.close();
+    },
+    dropBrowser: () => browser?.drop(),
+    endProcess,
+  });
+
+  function start(profileFolder: string) {
+    const deps: BrowserDeps = {
+      appName,
+      platform,
+      env,
+      asRoot,
+      profileFolder,
+      extensionFolder,
+      hardwareAcceleration,
+      log,
+      ...(program !== undefined && { program }),
+    };
+    return startBrowser(deps);
+  }
+
+  async function open() {
+    browser = await start(join(path('userData'), 'browser'));
+    browser.onLost(sentence => {
+      lost = true;
+      shellLost.emit(sentence);
+      windows.endAll();
+    });
+    windows.follow(browser);
+    jar.follow(browser);
+    journal = createCookieJournal({ file: join(path('userData'), 'cookies.sealed'), jar, sealing, log });
+    await journal.restore();
+    journal.follow();
+    await downloads.follow(browser);
+  }
+
+  /** A box may have to tell why there is no browser, so it gets one that ends with it. */
+  async function browserForDialogs(): Promise<{ browser: Browser; done(): void }> {
+    if (starting) await starting.catch(() => {});
+    if (browser && !lost) return { browser, done() {} };
+    const folder = await mkdtemp(join(tmpdir(), 'larkpin-box-'));
+    const own = await start(folder);
+    return {
+      browser: own,
+      done: () => void own.close().then(() => rm(folder, { recursive: true, force: true, maxRetries: 5 })),
+    };
+  }
+
+  function actOnRole(role: NonNullable<MenuItem['role']>, window: AppWindow) {
+    const { contents } = window;
+    if (role === 'quit') life.quit();
+    else if (role === 'close') window.close();
+    else if (role === 'reload') contents.reload();
+    else if (role === 'minimize') window.hide();
+    else if (role !== 'togglefullscreen') contents.edit(role);
+  }
+
+  const session: Platform['session'] = {
+    cookiesFor: jar.ofUrl,
+    onCookieChanged: jar.onChanged,
+    async flushCookies() {
+      if (!journal) throw new Error('The browser does not run yet.');
+      await journal.flush();
+    },
+    request: createSessionRequest({ jar, userAgent: () => runningBrowser().userAgent, log }),
+    fetch: (...request) => fetch(...request),
+    setPermissionHandlers: guard.setPermissionHandlers,
+    setDisplayMediaHandler: guard.setDisplayMediaHandler,
+    setCertificateHandler: guard.setCertificateHandler,
+    onDownload: downloads.onStarted,
+    // The browser tells nobody but the person which words it takes for misspelled, so none is ever offered.
+    addWordToDictionary() {},
+  };
+
+  return {
+    ...life,
+    whenReady: () => (starting ??= open()),
+    onShellLost: shellLost.on,
+    disableHardwareAcceleration() {
+      hardwareAcceleration = false;
+    },
+    windows: windows.windows,
+    requests: windows.requests,
+    session,
+    dialogs,
+    writeClipboard: windows.writeClipboard,
+  };
+}

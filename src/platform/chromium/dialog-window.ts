@@ -1,0 +1,158 @@
+import type { Browser } from './browser.ts';
+import type { Surface } from './surfaces.ts';
+
+interface Size {
+  width: number;
+  height: number;
+}
+
+/** What a dialog's script tells the app. */
+type Told = ['size', Size, Size] | ['answer', unknown] | ['ask', number, unknown];
+
+export interface DialogRequest<Options> {
+  title: string;
+  width: number;
+  /** Runs in the window as text, so it uses nothing from outside itself. */
+  script(options: Options, desk: DialogDesk): void;
+  options: Options;
+  /** Answers what the dialog's script asks for while it is open. */
+  respond?(question: unknown): Promise<unknown>;
+  parent?: Surface | undefined;
+  /** Opens at the pointer, and closes when something else gets the focus. */
+  isMenu?: boolean;
+}
+
+/** What a dialog's script may use. */
+export interface DialogDesk {
+  answer(value: unknown): void;
+  ask(question: unknown): Promise<unknown>;
+  /** Makes an element with its text or children; plain text never becomes markup. */
+  make(tag: string, attributes: Record<string, unknown>, ...children: (Node | string)[]): HTMLElement;
+}
+
+const STYLE = `
+  :root { color-scheme: light dark; font: 14px/1.45 system-ui, sans-serif; }
+  * { box-sizing: border-box; }
+  body { margin: 0; background: Canvas; color: CanvasText; overflow: hidden; user-select: none; }
+  main { display: flex; flex-direction: column; gap: 12px; padding: 18px; max-height: 100vh; }
+  h1 { margin: 0; font-size: 15px; white-space: pre-wrap; overflow-wrap: anywhere; }
+  .detail { margin: 0; overflow: auto; max-height: 380px; white-space: pre-wrap; overflow-wrap: anywhere; user-select: text; }
+  .buttons { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; }
+  button { font: inherit; padding: 6px 16px; border-radius: 6px; border: 1px solid GrayText; background: ButtonFace; color: ButtonText; }
+  button.default { background: AccentColor; color: AccentColorText; border-color: AccentColor; }
+  button:focus-visible { outline: 2px solid AccentColor; outline-offset: 2px; }
+  .list { height: 320px; overflow: auto; border: 1px solid GrayText; border-radius: 6px; }
+  .list div { padding: 4px 10px; white-space: nowrap; overflow: hidden; text-overflow: ellipsis; }
+  .list .chosen, .menu button:is(:hover, :focus) { background: AccentColor; color: AccentColorText; }
+  .row { display: flex; gap: 8px; } .row input { flex: 1; font: inherit; padding: 5px 8px; }
+  .menu { gap: 0; padding: 4px; border: 1px solid GrayText; }
+  .menu button { display: block; width: 100%; border: 0; padding: 5px 12px; background: none; text-align: left; outline: 0; }
+  .menu button:disabled { color: GrayText; } .menu hr { width: 100%; margin: 4px 0; border: 0; border-top: 1px solid GrayText; }
+`;
+
+/**
+ * Shows a small window of the app's own and gives its answer, or null when it is closed. No page has a way to
+ * it: it has no opener, and only the app speaks to it.
+ */
+export async function showDialog<Options>(
+  browser: Browser,
+  { title, width, script, options, respond, parent, isMenu = false }: DialogRequest<Options>,
+): Promise<unknown> {
+  const { session, targetId, surface } = await browser.openWindow({
+    bounds: { width, height: 200 },
+    parent,
+    kind: isMenu ? 'menu' : 'dialog',
+  });
+  return new Promise((resolve, reject) => {
+    const end = browser.onPageClosed(closed => closed === targetId && finish(null));
+    function finish(value: unknown) {
+      end();
+      resolve(value);
+      browser.connection.send('Target.closeTarget', { targetId }).catch(() => {});
+    }
+
+    async function show(screen: Size, { height }: Size) {
+      const around = parent?.bounds() ?? { x: 0, y: 0, ...screen };
+      const pointer = isMenu ? await browser.pointer() : null;
+      const x = pointer?.x ?? around.x + (around.width - width) / 2;
+      const y = pointer?.y ?? around.y + (around.height - height) / 3;
+      const inside = (at: number, size: number, room: number) =>
+        Math.max(0, Math.round(Math.min(at, room - size)));
+      surface.place({
+        x: inside(x, width, screen.width),
+        y: inside(y, height, screen.height),
+        width,
+        height,
+      });
+      surface.show(true);
+    }
+    session.on('Runtime.bindingCalled', ({ payload }) => {
+      const told = JSON.parse(payload) as Told;
+      if (told[0] === 'answer') finish(told[1]);
+      else if (told[0] === 'size') void show(told[1], told[2]);
+      else {
+        const [, id, question] = told;
+        void respond?.(question).then(answer => {
+          const expression = `dialogAnswers[${id}](${JSON.stringify(answer ?? null)})`;
+          return session.send('Runtime.evaluate', { expression }).catch(() => {});
+        });
+      }
+    });
+
+    const expression = `(${runDialog})(${JSON.stringify({ title, style: STYLE, isMenu })}, ${script}, ${JSON.stringify(options)})`;
+    Promise.all([
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: 'tellApp' }),
+      session.send('Runtime.runIfWaitingForDebugger'),
+    ])
+      .then(() => session.send('Runtime.evaluate', { expression }))
+      .then(({ exceptionDetails }) => {
+        if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
+      })
+      .catch(error => {
+        finish(null);
+        reject(error);
+      });
+  });
+}
+
+/** Runs in the dialog's window. */
+function runDialog(
+  { title, style, isMenu }: { title: string; style: string; isMenu: boolean },
+  script: (options: unknown, desk: DialogDesk) => void,
+  options: unknown,
+) {
+  const globals = globalThis as unknown as {
+    tellApp(text: string): void;
+    dialogAnswers: Record<number, (value: unknown) => void>;
+  };
+  const tell = (...told: unknown[]) => globals.tellApp(JSON.stringify(told));
+  let lastQuestion = 0;
+  globals.dialogAnswers = {};
+
+  const make: DialogDesk['make'] = (tag, attributes, ...children) => {
+    const element = Object.assign(document.createElement(tag), attributes);
+    element.append(...children);
+    return element;
+  };
+  document.title = title;
+  document.head.append(make('style', {}, style));
+  script(options, {
+    make,
+    answer: value => tell('answer', value),
+    ask: question =>
+      new Promise(resolve => {
+        const id = ++lastQuestion;
+        globals.dialogAnswers[id] = resolve;
+        tell('ask', id, question);
+      }),
+  });
+  if (isMenu) addEventListener('blur', () => tell('answer', null));
+  addEventListener('contextmenu', event => event.preventDefault());
+  const { width, height } = document.querySelector('main')!.getBoundingClientRect();
+  tell(
+    'size',
+    { width: screen.availWidth, height: screen.availHeight },
+    { width, height: Math.ceil(height) },
+  );
+}
