@@ -1,5 +1,4 @@
-import { parentPort, workerData } from 'node:worker_threads';
+import { parentPort } from 'node:worker_threads';
 import { scan } from '../executor/search/scan.ts';
 
-const { request, clock } = workerData;
-parentPort!.postMessage(scan(request, clock));
+parentPort!.once('message', ({ request, clock }) => parentPort!.postMessage(scan(request, clock)));

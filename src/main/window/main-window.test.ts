@@ -55,7 +55,6 @@ function openWindow(prepare: (page: ReturnType<typeof recorded.recordOf>['page']
     }),
     openExternalIfSafe: url => void external.push(url),
     onSessionEnd() {},
-    onLastWindowClosed() {},
     paths: { icon: 'icon.png', bridgeScript: 'page-bridge.js' },
     supportAddress: 'help@vell.test',
   });

@@ -33,8 +33,6 @@ export interface MainWindowDeps {
   openExternalIfSafe(url: string): void;
   /** Windows: the account logs off or the computer ends. */
   onSessionEnd(): void;
-  /** The last workspace window closed on a system where that ends the app's windows. */
-  onLastWindowClosed(): void;
   paths: { icon: string; bridgeScript: string };
   supportAddress: string;
 }
@@ -123,7 +121,6 @@ export function createMainWindows(deps: MainWindowDeps) {
       clearInterval(overlayPoll);
       clearTimeout(revealTimer);
       recovery.dispose();
-      if (system !== 'darwin' && !state.hasUsableWindow()) deps.onLastWindowClosed();
     });
 
     void recovery.loadTarget();
