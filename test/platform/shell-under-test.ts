@@ -24,10 +24,15 @@ export interface TestShellOptions {
   /** Of an earlier shell, to start with what it left behind. */
   folder?: string;
   sealing?: Sealing;
+  env?: NodeJS.ProcessEnv;
 }
 
 /** A real browser with a data folder of its own, and the app's shell over it. */
-export async function startTestShell({ folder = newFolder(), sealing = openSealing }: TestShellOptions = {}) {
+export async function startTestShell({
+  folder = newFolder(),
+  sealing = openSealing,
+  env = process.env,
+}: TestShellOptions = {}) {
   const bridgeScript = join(folder, 'bridge.js');
   writeFileSync(bridgeScript, BRIDGE);
   const lines: string[] = [];
@@ -35,7 +40,7 @@ export async function startTestShell({ folder = newFolder(), sealing = openSeali
   const shell = createShell({
     appName: 'Larkpin',
     platform: 'linux',
-    env: process.env,
+    env,
     asRoot: process.getuid?.() === 0,
     extensionFolder: fileURLToPath(new URL('../../src/platform/chromium/extension', import.meta.url)),
     path: which => (which === 'userData' ? folder : join(folder, which)),

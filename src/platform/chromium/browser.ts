@@ -165,6 +165,21 @@ function usesX11(platform: PlatformName, env: NodeJS.ProcessEnv): boolean {
   return platform === 'linux' && Boolean(env.DISPLAY);
 }
 
+/**
+ * A killed app cannot end its browser, and a page that holds its unload would keep that open for ever. So a small
+ * process waits for the end of the app: then nobody holds the other end of its input any more.
+ */
+function endWithApp(child: ChildProcess, platform: PlatformName): void {
+  if (platform === 'win32' || child.pid === undefined) return;
+  const script = 'read -r _; kill -TERM "$1"; sleep 3; kill -KILL "-$1"';
+  const watcher = spawn('/bin/sh', ['-c', script, 'sh', String(child.pid)], {
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+  });
+  watcher.on('error', () => {});
+  child.once('exit', () => watcher.kill('SIGKILL'));
+}
+
 async function createBrowser(
   {
     child,
@@ -184,6 +199,7 @@ async function createBrowser(
   let workerId = '';
   let ending = false;
 
+  endWithApp(child, platform);
   const exited = new Promise<void>(resolve => child.once('exit', () => resolve()));
   void exited.then(() => lose(`The browser that shows the windows of ${appName} ended unexpectedly.`));
   const watch = watchForHang(connection, () => {
@@ -325,7 +341,7 @@ async function createBrowser(
     },
     drop() {
       ending = true;
-      child.kill('SIGTERM');
+      connection.send('Browser.close').catch(() => {});
     },
   };
 }
