@@ -1,6 +1,7 @@
 import { AGENT_IMPORT_CHANNELS } from '../../bridge/agent-import/contract.ts';
 import { BROWSER_EXTENSION_CHANNELS } from '../../bridge/browser-extension/contract.ts';
 import { CUSTOMIZE_CHANNELS } from '../../bridge/customize/contract.ts';
+import { DEVICE_SWITCH_CHANNELS } from '../../bridge/device-switches/contract.ts';
 import { NOTIFICATION_CHANNELS } from '../../bridge/notifications/contract.ts';
 import { UPDATE_CHANNELS } from '../../bridge/updates/contract.ts';
 import type { PageSenders } from './page-senders.ts';
@@ -25,6 +26,16 @@ const ANSWERS: readonly (readonly [channel: string, answer: unknown])[] = [
   [CUSTOMIZE_CHANNELS.addRecent, NO_CUSTOMIZE],
   [CUSTOMIZE_CHANNELS.browse, NO_CUSTOMIZE],
   [CUSTOMIZE_CHANNELS.remove, NO_CUSTOMIZE],
+  [DEVICE_SWITCH_CHANNELS.list, []],
+  [DEVICE_SWITCH_CHANNELS.set, false],
+  [DEVICE_SWITCH_CHANNELS.markTheme, 'system'],
+  [DEVICE_SWITCH_CHANNELS.setMarkTheme, false],
+  [DEVICE_SWITCH_CHANNELS.markIcon, undefined],
+  [DEVICE_SWITCH_CHANNELS.allowMark, undefined],
+  [DEVICE_SWITCH_CHANNELS.allowDesktopControl, undefined],
+  [DEVICE_SWITCH_CHANNELS.allowMarkDialog, undefined],
+  [DEVICE_SWITCH_CHANNELS.desktopControlApps, { available: false, open: [], allowed: [] }],
+  [DEVICE_SWITCH_CHANNELS.setDesktopControlApps, false],
   [NOTIFICATION_CHANNELS.show, false],
   [NOTIFICATION_CHANNELS.askFailed, undefined],
   [NOTIFICATION_CHANNELS.followUpFailed, undefined],

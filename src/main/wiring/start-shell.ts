@@ -176,7 +176,7 @@ export function createShell(startup: Startup): Shell {
       folderTrust,
     });
 
-    const keepAwake = wireKeepAwake(startup, settings);
+    const keepAwake = wireKeepAwake({ startup, settings, senders });
     quit.onTeardown(keepAwake.stop);
 
     const device = wireDeviceHost({

@@ -1,12 +1,23 @@
+import { NOTIFICATION_CHANNELS } from '../../bridge/notifications/contract.ts';
+import type { PageContents } from '../../platform/contract.ts';
 import { createKeepAwake, type KeepAwake } from '../device/keep-awake.ts';
 import type { DeviceSettings } from '../device/settings.ts';
 import { createLog } from '../log.ts';
+import type { PageSenders } from '../requests/page-senders.ts';
 import type { Startup } from '../start/startup.ts';
+import { whenPageEnds } from '../window/page-ends.ts';
 
 const KEEP_AWAKE_LABEL = 'Keep this computer awake while Dovra works';
 
+export interface KeepAwakeWiringDeps {
+  startup: Pick<Startup, 'platform' | 'dialogs'>;
+  settings: DeviceSettings;
+  senders: Pick<PageSenders, 'handleOwned'>;
+}
+
 /** The computer stays awake while the assistant works; a person whose computer slept instead is asked once. */
-export function wireKeepAwake({ platform, dialogs }: Startup, settings: DeviceSettings): KeepAwake {
+export function wireKeepAwake({ startup, settings, senders }: KeepAwakeWiringDeps): KeepAwake {
+  const { platform, dialogs } = startup;
   const { power } = platform;
   const keepAwake = createKeepAwake({
     enabled: settings.keepAwake,
@@ -40,6 +51,12 @@ export function wireKeepAwake({ platform, dialogs }: Startup, settings: DeviceSe
       return saved;
     },
     log: createLog(),
+  });
+  const workingPages = new WeakSet<PageContents>();
+  senders.handleOwned(NOTIFICATION_CHANNELS.working, undefined, ({ sender: page }, working) => {
+    const reason = `page:${page.id}`;
+    whenPageEnds(workingPages, page, { end: () => keepAwake.release(reason) });
+    keepAwake.hold(reason, working === true);
   });
   power.onSuspend(keepAwake.suspended);
   power.onResume(keepAwake.resumed);
