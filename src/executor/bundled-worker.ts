@@ -34,6 +34,11 @@ export function askBundledWorker<Answer>(
   ended: EndedWorker<Answer>,
   resourceLimits?: ResourceLimits,
 ): WorkerQuestion<Answer> {
+  return askWorker(() => startBundledWorker(source, workerData, resourceLimits), ended);
+}
+
+/** The same for a worker that may have been started before. */
+export function askWorker<Answer>(start: () => Worker, ended: EndedWorker<Answer>): WorkerQuestion<Answer> {
   let worker: Worker | undefined;
   let settle: (value: Answer) => void = () => {};
   const answer = new Promise<Answer>(resolve => {
@@ -43,7 +48,7 @@ export function askBundledWorker<Answer>(
     };
   });
   try {
-    worker = startBundledWorker(source, workerData, resourceLimits);
+    worker = start();
     worker.once('message', settle);
     worker.once('error', failure => settle(ended.error(failure)));
     worker.once('exit', code => settle(ended.exit(code)));

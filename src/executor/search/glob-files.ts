@@ -2,7 +2,7 @@ import type { Dirent } from 'node:fs';
 import { join, sep } from 'node:path';
 import { comparePy } from '../../foundation/text/compare-py.ts';
 import { createGlobPattern, type Positions } from './glob-pattern.ts';
-import { pyWalk } from './py-walk.ts';
+import { pathIn, pyWalk } from './py-walk.ts';
 import type { GlobAnswer, GlobRequest } from './search-request.ts';
 import { resolvedOrNull, type SearchRoot, searchRoot, statusOf } from './search-root.ts';
 import { createSmallestPaths } from './smallest-paths.ts';
@@ -51,7 +51,7 @@ function* matchingFiles(
     }
     walked.folders = walked.folders.filter(({ name }) => {
       const inside = pattern.enter(positions, name);
-      if (inside.length > 0) ahead.set(join(walked.path, name), inside);
+      if (inside.length > 0) ahead.set(pathIn(walked.path, name), inside);
       return inside.length > 0;
     });
   }
@@ -66,7 +66,7 @@ function fileTest(root: SearchRoot, folder: string): (entry: Dirent) => boolean 
       isInside ??= root.holds(resolvedOrNull(folder));
       return isInside;
     }
-    const path = join(folder, entry.name);
+    const path = pathIn(folder, entry.name);
     return entry.isSymbolicLink() && (statusOf(path)?.isFile() ?? false) && root.holds(resolvedOrNull(path));
   };
 }

@@ -1,8 +1,8 @@
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, resolve } from 'node:path';
 import { comparePy } from '../../foundation/text/compare-py.ts';
 import { pathGlobRegex } from '../../foundation/text/path-glob.ts';
 import { createFileReader } from './file-reader.ts';
-import { pyWalk } from './py-walk.ts';
+import { pathIn, pyWalk } from './py-walk.ts';
 import type { SearchPattern } from './search-pattern.ts';
 import type { GrepAnswer, GrepMatch, GrepOptions, GrepRequest, SearchFailure } from './search-request.ts';
 import { resolvedOrNull, type SearchRoot, searchRoot, statusOf } from './search-root.ts';
@@ -94,7 +94,7 @@ function* filesFrom(root: SearchRoot, start: string, afterPath: string): Generat
     const prefix = folder === '.' ? '' : `${folder}/`;
     for (const entry of files) {
       const { name } = entry;
-      yield { absolute: join(walked.path, name), path: prefix + name, name, isPlain: entry.isFile() };
+      yield { absolute: pathIn(walked.path, name), path: prefix + name, name, isPlain: entry.isFile() };
     }
   }
 }

@@ -61,8 +61,9 @@ describe('patterns mean what they mean in Python', () => {
     expect(found(pattern, text)).toEqual(matches);
   });
 
-  test('never splits a character between two empty matches', () => {
-    expect(spans('', 'a😀b').map(([start]) => start)).toEqual([0, 1, 3, 4]);
+  test('an empty match never splits a character', () => {
+    const starts = (pattern: string) => spans(pattern, 'a😀b').map(([start]) => start);
+    expect([starts(''), starts('\\B'), starts('(?!😀)')]).toEqual([[0, 1, 3, 4], [], [0, 3, 4]]);
   });
 });
 

@@ -59,12 +59,15 @@ interface OpenGroup {
 
 const WORD = `[${WORD_MEMBERS}]`;
 
-const ESCAPES: Record<string, string> = {
+const PLACES: Record<string, string> = {
   A: '^',
   Z: '$',
   // Inside a lookahead, so that the engine refuses to repeat them, as Python does.
   b: `(?=(?<=${WORD})(?!${WORD})|(?<!${WORD})(?=${WORD}))`,
   B: `(?=(?<=${WORD})(?=${WORD})|(?<!${WORD})(?!${WORD}))`,
+};
+
+const KINDS: Record<string, string> = {
   w: WORD,
   W: `[^${WORD_MEMBERS}]`,
   d: '\\p{Nd}',
@@ -96,7 +99,8 @@ class Translator {
       this.flags = flagsFrom(found[1]!, this.flags);
     }
     while (!reader.done) this.construct(reader.next());
-    return { source: this.source, flags: 'u', required: this.required.texts() };
+    const { texts, neverEmpty } = this.required.result();
+    return { source: neverEmpty ? this.source : betweenCharacters(this.source), flags: 'u', required: texts };
   }
 
   private construct(character: string): void {
@@ -107,17 +111,17 @@ class Translator {
       case '\\':
         return this.escape();
       case '[':
-        return this.other(characterSet(this.reader, ignoreCase));
+        return this.oneOf(characterSet(this.reader, ignoreCase));
       case '(':
         return this.openGroup();
       case ')':
         return this.closeGroup();
       case '.':
-        return this.other(dotAll ? '[^]' : '[^\\n]');
+        return this.oneOf(dotAll ? '[^]' : '[^\\n]');
       case '^':
-        return this.other(multiline ? '(?<![^\\n])' : '^');
+        return this.assertion(multiline ? '(?<![^\\n])' : '^');
       case '$':
-        return this.other(multiline ? '(?=\\n|$)' : '(?=\\n?$)');
+        return this.assertion(multiline ? '(?=\\n|$)' : '(?=\\n?$)');
       case '*':
       case '?':
         return this.quantifier(character, true);
@@ -130,16 +134,21 @@ class Translator {
     }
   }
 
-  private other(source: string): void {
+  private oneOf(source: string): void {
     this.source += source;
-    this.required.other();
+    this.required.anyOf();
+  }
+
+  private assertion(source: string): void {
+    this.source += source;
+    this.required.mayBeEmpty();
   }
 
   private character(codePoint: number): void {
     const plain = codePointSource(codePoint);
     const source = this.flags.ignoreCase ? foldedCharacter(codePoint) : plain;
     // These stand for other bytes in the files that are searched, or for none.
-    if (/[\n\r\ufffd]|^\\u/.test(plain)) return this.other(source);
+    if (/[\n\r\ufffd]|^\\u/.test(plain)) return this.oneOf(source);
     this.source += source;
     this.required.character(source, source === plain ? String.fromCodePoint(codePoint) : null);
   }
@@ -154,14 +163,16 @@ class Translator {
 
   private escape(): void {
     const { reader } = this;
-    const known = reader.take(/[AZbBwWdDsS]/y);
-    if (known) return this.other(ESCAPES[known[0]]!);
+    const place = reader.take(/[AZbB]/y);
+    if (place) return this.assertion(PLACES[place[0]]!);
+    const kind = reader.take(/[wWdDsS]/y);
+    if (kind) return this.oneOf(KINDS[kind[0]]!);
     if (reader.see(/0|[0-7]{3}/y)) return this.character(octalEscape(reader)!);
     const reference = reader.take(/[1-9]\d?/y);
     if (reference) return this.backreference(Number(reference[0]), `(?:\\${reference[0]})`);
     const atom = commonEscape(reader, this.flags.ignoreCase);
     if (typeof atom === 'number') this.character(atom);
-    else this.other(atom);
+    else this.oneOf(atom);
   }
 
   /** The engine lets a group without a match equal the empty text, where Python fails. */
@@ -171,7 +182,8 @@ class Translator {
     if (!capture?.closed || capture.optional || capture.alternative !== this.alternative) {
       notSupported('backreferences to a group that may not take part in the match');
     }
-    this.other(source);
+    this.source += source;
+    this.required.mayBeEmpty();
   }
 
   // ── Groups ────────────────────────────────────────────────────────────────────────────────────────────
@@ -246,6 +258,11 @@ class Translator {
     if (this.reader.see(FUZZY)) notSupported('fuzzy matching constraints');
     this.character(0x7b);
   }
+}
+
+/** The engine would also find an empty match between the two halves of a character. */
+function betweenCharacters(source: string): string {
+  return `(?:^|(?<=[^]))(?:${source})`;
 }
 
 const GLOBAL_FLAGS = /\(\?([A-Za-z-]+)\)/y;

@@ -68,8 +68,14 @@ export function createRequiredTexts() {
       last = [{ source, exact, length: 1 }];
       lastIsCharacter = true;
     },
-    /** Anything else that matches by itself, or only asserts. */
-    other: endRun,
+    /** One character of several. */
+    anyOf(): void {
+      endRun();
+      last = [UNKNOWN];
+      lastIsCharacter = false;
+    },
+    /** What may match no character at all. */
+    mayBeEmpty: endRun,
     /** The construct just told may repeat, or be left out. */
     quantified(optional: boolean): void {
       if (optional) last = null;
@@ -86,10 +92,15 @@ export function createRequiredTexts() {
       last = consumes ? texts : null;
       lastIsCharacter = false;
     },
-    texts: (): RequiredText[] | null => close(),
+    /** `texts` is null when none is certain; `neverEmpty` tells that every match holds a character at least. */
+    result(): { texts: RequiredText[] | null; neverEmpty: boolean } {
+      const texts = close();
+      return { texts: worth(texts) > 0 ? texts : null, neverEmpty: texts !== null };
+    },
   };
 }
 
+const UNKNOWN: Run = { source: '', exact: null, length: 0 };
 const EMPTY_RUN: Run = { source: '', exact: '', length: 0 };
 
 function joined(a: Run, b: Run): Run {
@@ -99,5 +110,5 @@ function joined(a: Run, b: Run): Run {
 
 /** A set of texts rules out as much as its shortest one does. */
 function worth(texts: Run[] | null): number {
-  return texts ? Math.min(...texts.map(({ length }) => length)) : 0;
+  return texts ? Math.min(...texts.map(({ length }) => length)) : -1;
 }

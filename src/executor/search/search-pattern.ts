@@ -42,12 +42,28 @@ export function createSearchPattern({ regex, required }: CompiledPattern, clock:
 }
 
 function bytesTest(required: RequiredText[] | null): (bytes: Buffer) => boolean {
-  const needles: Buffer[] = [];
-  for (const { exact } of required ?? []) {
+  if (!required) return () => true;
+  const tests: ((bytes: Buffer) => boolean)[] = [];
+  for (const { exact } of required) {
     if (exact === null) return () => true;
-    needles.push(Buffer.from(exact));
+    tests.push(needleTest(exact));
   }
-  return required ? bytes => needles.some(needle => bytes.includes(needle)) : () => true;
+  return bytes => tests.some(test => test(bytes));
+}
+
+/** The bytes of ordinary text and code, the most frequent first. */
+const FREQUENT = Buffer.from(' etaonirslcdupmhfgb.,yv()_=;"-\'/k:wx>T{}IS');
+
+/** Looks for the needle's rarest byte first: one byte is found many times faster than a word. */
+function needleTest(text: string): (bytes: Buffer) => boolean {
+  const needle = Buffer.from(text);
+  const rarest =
+    needle.find(byte => !FREQUENT.includes(byte)) ?? FREQUENT.findLast(byte => needle.includes(byte))!;
+  const offset = needle.indexOf(rarest);
+  return bytes => {
+    const at = bytes.indexOf(rarest);
+    return at !== -1 && bytes.includes(needle, Math.max(0, at - offset));
+  };
 }
 
 /** A required text never holds a line feed, so the place of its last character is in the line of the whole. */

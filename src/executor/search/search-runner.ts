@@ -1,5 +1,5 @@
 import { ordinaryTimers } from '../../foundation/async/timers.ts';
-import { askBundledWorker } from '../bundled-worker.ts';
+import { askWorker, startBundledWorker } from '../bundled-worker.ts';
 import { createSearchClock } from './search-clock.ts';
 import type {
   GlobAnswer,
@@ -9,6 +9,7 @@ import type {
   SearchFailure,
   SearchRequest,
 } from './search-request.ts';
+import { createSpareWorker } from './spare-worker.ts';
 
 /** Runs each search on a thread of its own, and answers in its place when it takes too long. Never fails. */
 export interface SearchRunner {
@@ -22,21 +23,24 @@ const GLOB_CALL_S = 30;
 const MEMORY = { maxOldGenerationSizeMb: 2048 };
 
 export function createSearchRunner(workerSource: string): SearchRunner {
+  const workers = createSpareWorker(() => startBundledWorker(workerSource, undefined, MEMORY));
+
   async function run<Answer>(
     request: SearchRequest,
     stepMs: number | null,
     hardStopS: number,
   ): Promise<Answer | SearchFailure> {
     const clock = createSearchClock();
-    const { answer, settle } = askBundledWorker<Answer | SearchFailure>(
-      workerSource,
-      { request, clock: clock.shared },
-      {
-        error: failure => ({ error: `search failed: ${failure instanceof Error ? failure.name : 'error'}` }),
-        exit: code => ({ error: `search failed: the search stopped (${code})` }),
-      },
-      MEMORY,
-    );
+    const start = () => {
+      const worker = workers.take();
+      worker.postMessage({ request, clock: clock.shared });
+      return worker;
+    };
+    const { answer, settle } = askWorker<Answer | SearchFailure>(start, {
+      error: failure => ({ error: `search failed: ${failure instanceof Error ? failure.name : 'error'}` }),
+      exit: code => ({ error: `search failed: the search stopped (${code})` }),
+    });
+    workers.prepare();
     const watchdog =
       stepMs === null
         ? undefined
