@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { chmodSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterEach, expect, test } from 'vitest';
-import { once, startTestShell, type TestShell, until } from './shell-under-test.ts';
+import { browserOf, isRunning, once, startTestShell, type TestShell, until } from './shell-under-test.ts';
 
 const shells: TestShell[] = [];
 const folders: string[] = [];
@@ -25,7 +25,7 @@ test('a browser that is killed is told in a sentence, and its windows are gone',
   await window.contents.load('data:text/html,here');
   const lost = once(shell.onShellLost);
 
-  process.kill(browserOf(shell.folder), 'SIGKILL');
+  shell.killBrowser();
 
   expect(await lost).toBe('The browser that shows the windows of Larkpin ended unexpectedly.');
   await until(() => window.isDestroyed());
@@ -77,23 +77,6 @@ test('the browser ends with an app that is killed, even while a page holds on', 
 
   await until(() => !isRunning(browser));
 });
-
-/** The browser that holds the profile says so in a link: its computer and process. */
-function browserOf(folder: string): number {
-  return Number(
-    readlinkSync(join(folder, 'browser', 'SingletonLock'))
-      .split('-')
-      .at(-1),
-  );
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return !/^\d+ \(.*\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
-  } catch {
-    return false;
-  }
-}
 
 function said(child: ChildProcess, word: string): Promise<void> {
   return new Promise((resolve, reject) => {

@@ -1,10 +1,9 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import x11 from 'x11';
 import { createShell } from '../../src/platform/chromium/create-shell.ts';
 import type { Sealing } from '../../src/platform/contract.ts';
 
@@ -48,29 +47,25 @@ export async function startTestShell({
     endProcess: code => void exits.push(code),
     log: line => void lines.push(line),
   });
-  await shell.whenReady();
+  await shell.whenReady().catch(error => {
+    rmSync(folder, { recursive: true, force: true });
+    throw error;
+  });
+  const browser = browserOf(folder);
   return {
     ...shell,
     folder,
     lines,
     exits,
     open: () => shell.windows.create({ width: 800, height: 600, bridgeScript }),
+    killBrowser: () => process.kill(browser, 'SIGKILL'),
     async end() {
       if (exits.length === 0) shell.exit(0);
-      await removeSoon(folder);
+      // It writes into its profile until it has ended.
+      await until(() => !isRunning(browser));
+      rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
     },
   };
-}
-
-/** The browser writes into its profile until it has ended. */
-async function removeSoon(folder: string): Promise<void> {
-  for (;;) {
-    try {
-      return rmSync(folder, { recursive: true, force: true });
-    } catch {
-      await new Promise(resolve => setTimeout(resolve, 50));
-    }
-  }
 }
 
 const newFolder = () => mkdtempSync(join(tmpdir(), 'larkpin-shell-'));
@@ -121,17 +116,19 @@ export function once<Values extends unknown[]>(
   });
 }
 
-/** What the screen shows at a point, as "rrggbb". */
-export function screenColor(x: number, y: number): Promise<string> {
-  return new Promise((resolve, reject) => {
-    x11.createClient({}, (error, { client, screen }) => {
-      if (error) return reject(error);
-      client.GetImage(WHOLE_PIXELS, screen[0]!.root, x, y, 1, 1, 0xffffff, (error, image) => {
-        client.terminate();
-        if (error) reject(error);
-        else resolve(image.data.readUIntLE(0, 3).toString(16).padStart(6, '0'));
-      });
-    });
-  });
+/** The browser that holds a profile says so in a link: its computer and process. */
+export function browserOf(folder: string): number {
+  return Number(
+    readlinkSync(join(folder, 'browser', 'SingletonLock'))
+      .split('-')
+      .at(-1),
+  );
 }
-const WHOLE_PIXELS = 2;
+
+export function isRunning(pid: number): boolean {
+  try {
+    return !/^\d+ \(.*\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
+  } catch {
+    return false;
+  }
+}

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { once, screenColor, serve, startTestShell, type TestShell, until } from './shell-under-test.ts';
+import { screenColor } from './person.ts';
+import { once, serve, startTestShell, type TestShell, until } from './shell-under-test.ts';
 
 let shell: TestShell;
 let site: Awaited<ReturnType<typeof serve>>;

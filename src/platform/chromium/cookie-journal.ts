@@ -34,9 +34,10 @@ export function createCookieJournal({ file, jar, sealing, log }: CookieJournalDe
   }
 
   async function record() {
+    // A browser that has gone has no newer cookies either: the journal stands.
+    const cookies = await jar.lasting();
     try {
-      if (!sealing.available()) throw new Error('there is no keychain to seal them under');
-      const cookies = await jar.lasting();
+      if (!sealing.available()) throw new Error('There is no keychain to seal the cookies under.');
       await replaceAtomically(file, sealing.seal(JSON.stringify(cookies)));
     } catch (error) {
       await rm(file, { force: true });

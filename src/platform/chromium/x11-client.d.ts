@@ -63,6 +63,8 @@ declare module 'x11' {
       planes: number,
       reply: (error: Error | null, image: { data: Buffer }) => void,
     ): void;
+    GetInputFocus(reply: (error: Error | null, focus: { focus: number }) => void): void;
+    require(extension: string, reply: (error: Error | null, extension: unknown) => void): void;
     on(event: 'event', listener: (event: XEvent) => void): void;
     on(event: 'error' | 'end', listener: (error?: Error) => void): void;
     terminate(): void;
