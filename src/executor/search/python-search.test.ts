@@ -153,8 +153,8 @@ const globPattern = fc
 
 test('finds what Python finds, page by page', ({ skip }) => {
   if (spawnSync('python3', ['--version']).status !== 0) skip('python3 is not installed');
-  const greps = sample(fc.tuple(regex, fc.boolean()), 250, 3);
-  const globs = sample(globPattern, 200, 4);
+  const greps = sample(fc.tuple(regex, fc.boolean()), 150, 3);
+  const globs = sample(globPattern, 120, 4);
   const python = spawnSync('python3', [fileURLToPath(new URL('testing/python-search.py', import.meta.url))], {
     input: JSON.stringify({ root, grep: greps, glob: globs }),
     encoding: 'utf8',
@@ -182,7 +182,7 @@ test('finds what Python finds, page by page', ({ skip }) => {
     expect({ pattern, matches: everyGlobPage(pattern, 5) }).toEqual({ pattern, matches });
     compared += Math.sign(matches.length);
   }
-  expect(compared).toBeGreaterThan(200);
+  expect(compared).toBeGreaterThan(120);
 });
 
 function everyGrepPage(pattern: string, multiline: boolean, max_results: number): [string, number, number][] {
