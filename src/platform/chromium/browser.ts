@@ -24,11 +24,7 @@ const PING_MS = 5_000;
 /** Counted in pings, so that a computer that slept finds its browser alive. */
 const MOST_MISSED_PINGS = 12;
 const END_MS = 5_000;
-
-/** The worker can be spoken to before the browser has given it what extensions may use. */
-const WORKER_READY = `(async () => {
-  while (!globalThis.chrome?.windows) await new Promise(resolve => setTimeout(resolve, 5));
-})()`;
+const WORKER_LOOK_MS = 5;
 
 export interface BrowserDeps {
   /** What the person knows the app as. */
@@ -223,7 +219,8 @@ async function createBrowser(
     sessions.set(sessionId, targetId);
     const mark = url.split('#')[1] ?? '';
     const opened = opening.get(mark);
-    if (type === 'service_worker' && url.startsWith('chrome-extension:')) void attachWorker(sessionId);
+    if (type === 'service_worker' && url.startsWith('chrome-extension:'))
+      attachWorker(sessionId).catch(() => {});
     else if (opened) opened({ sessionId, targetId });
     else refuseTarget(sessionId, targetId).catch(() => {});
   });
@@ -255,7 +252,10 @@ async function createBrowser(
       session.send('Runtime.addBinding', { name: 'tellApp' }),
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);
-    await session.send('Runtime.evaluate', { expression: WORKER_READY, awaitPromise: true });
+    // It can be spoken to before the browser has given it what extensions may use.
+    const expression = `typeof chrome === 'object' && typeof chrome.windows === 'object'`;
+    while (!(await session.send('Runtime.evaluate', { expression })).result.value)
+      await delay(WORKER_LOOK_MS);
     workerAttached(session);
   }
   function awaitWorker() {
@@ -318,7 +318,7 @@ async function createBrowser(
         // It answers only when the page runs; until then only its failure counts.
         const { sessionId, targetId } = await Promise.race([attached, refused.then(() => attached)]);
         const { windowId } = await connection.send('Browser.getWindowForTarget', { targetId });
-        const surface = await surfaces.adopt({ mark, browserWindow: windowId, ...request });
+        const surface = await surfaces.adopt({ mark, browserWindow: windowId, targetId, ...request });
         return { session: connection.session(sessionId), targetId, surface };
       } finally {
         opening.delete(mark);

@@ -34,14 +34,14 @@ const STYLE = `
   :root { color-scheme: light dark; font: 14px/1.45 system-ui, sans-serif; }
   * { box-sizing: border-box; }
   body { margin: 0; background: Canvas; color: CanvasText; overflow: hidden; user-select: none; }
-  main { display: flex; flex-direction: column; gap: 12px; padding: 18px; max-height: 100vh; }
-  h1 { margin: 0; font-size: 15px; white-space: pre-wrap; overflow-wrap: anywhere; }
+  main { display: flex; flex-direction: column; gap: 12px; padding: 18px; }
+  h1 { margin: 0; max-height: 160px; overflow: auto; font-size: 15px; white-space: pre-wrap; overflow-wrap: anywhere; }
   .detail { margin: 0; overflow: auto; max-height: 380px; white-space: pre-wrap; overflow-wrap: anywhere; user-select: text; }
   .buttons { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; }
   button { font: inherit; padding: 6px 16px; border-radius: 6px; border: 1px solid GrayText; background: ButtonFace; color: ButtonText; }
   button.default { background: AccentColor; color: AccentColorText; border-color: AccentColor; }
   button:focus-visible { outline: 2px solid AccentColor; outline-offset: 2px; }
-  .list { height: 320px; overflow: auto; border: 1px solid GrayText; border-radius: 6px; }
+  .list { flex: none; height: 320px; overflow: auto; border: 1px solid GrayText; border-radius: 6px; }
   .list div { padding: 4px 10px; white-space: nowrap; overflow: hidden; text-overflow: ellipsis; }
   .list .chosen, .menu button:is(:hover, :focus) { background: AccentColor; color: AccentColorText; }
   .row { display: flex; gap: 8px; } .row input { flex: 1; font: inherit; padding: 5px 8px; }
@@ -147,7 +147,9 @@ function runDialog(
         tell('ask', id, question);
       }),
   });
-  if (isMenu) addEventListener('blur', () => tell('answer', null));
+  // While a window comes up, the focus may leave it for a moment.
+  const closeWithoutFocus = () => document.hasFocus() || tell('answer', null);
+  if (isMenu) addEventListener('blur', () => setTimeout(closeWithoutFocus, 200));
   addEventListener('contextmenu', event => event.preventDefault());
   const { width, height } = document.querySelector('main')!.getBoundingClientRect();
   tell(

@@ -19,6 +19,7 @@ export interface SurfaceRequest {
   /** Stands in the new window's title, and in no other's. */
   mark: string;
   browserWindow: number;
+  targetId: string;
   bounds: Partial<Bounds> & { width: number; height: number };
   kind?: 'window' | 'dialog' | 'menu';
   /** The window that this one belongs to and stays above. */

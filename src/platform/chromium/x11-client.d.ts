@@ -41,10 +41,7 @@ declare module 'x11' {
       values: number[] | Buffer,
     ): void;
     DeleteProperty(window: number, name: number): void;
-    ChangeWindowAttributes(
-      window: number,
-      attributes: { eventMask?: number; overrideRedirect?: boolean },
-    ): void;
+    ChangeWindowAttributes(window: number, attributes: { eventMask: number }): void;
     ConfigureWindow(
       window: number,
       to: { x?: number; y?: number; width?: number; height?: number; stackMode?: number },

@@ -18,6 +18,8 @@ const MOST_WORDS = 1024;
 /** The answer to "who asks": an application, not a pager. */
 const FROM_APPLICATION = 1;
 const CLIENT_MESSAGE = 33;
+/** Only the word on decorations counts, and it says none. */
+const NO_FRAME = [2, 0, 0, 0, 0];
 
 const ATOMS = [
   '_NET_WM_NAME',
@@ -26,10 +28,10 @@ const ATOMS = [
   '_NET_WM_STATE_MODAL',
   '_NET_WM_WINDOW_TYPE',
   '_NET_WM_WINDOW_TYPE_DIALOG',
-  '_NET_WM_WINDOW_TYPE_POPUP_MENU',
   '_NET_ACTIVE_WINDOW',
   '_NET_SUPPORTING_WM_CHECK',
   'WM_TRANSIENT_FOR',
+  '_MOTIF_WM_HINTS',
   'ATOM',
   'WINDOW',
 ] as const;
@@ -87,7 +89,7 @@ export async function createX11Surfaces(browser: DevtoolsConnection, display: st
           resolve(error ? null : { x: pointer.rootX, y: pointer.rootY }),
         ),
       ),
-    async adopt({ mark, browserWindow, bounds: asked, kind = 'window', parent }) {
+    async adopt({ mark, browserWindow, targetId, bounds: asked, kind = 'window', parent }) {
       const window = await findWindow(mark);
       const focused = createSignal();
       let bounds: Bounds = { x: 0, y: 0, ...asked };
@@ -128,7 +130,9 @@ export async function createX11Surfaces(browser: DevtoolsConnection, display: st
       function activate() {
         activateWhenMapped = !mapped;
         if (!mapped) return;
-        if (managed && kind !== 'menu') {
+        // The window's focus alone does not give its page the keyboard.
+        void browser.send('Target.activateTarget', { targetId }).catch(() => {});
+        if (managed) {
           const message = clientMessage(window, atoms._NET_ACTIVE_WINDOW, FROM_APPLICATION);
           client.SendEvent(root, false, SubstructureNotify! | SubstructureRedirect!, message);
           return;
@@ -148,11 +152,13 @@ export async function createX11Surfaces(browser: DevtoolsConnection, display: st
 
       if (kind !== 'window') {
         client.ChangeProperty(REPLACE, window, atoms._NET_WM_WINDOW_TYPE, atoms.ATOM, 32, [
-          kind === 'menu' ? atoms._NET_WM_WINDOW_TYPE_POPUP_MENU : atoms._NET_WM_WINDOW_TYPE_DIALOG,
+          atoms._NET_WM_WINDOW_TYPE_DIALOG,
         ]);
       }
-      // No window manager puts a frame around a menu.
-      if (kind === 'menu') client.ChangeWindowAttributes(window, { overrideRedirect: true });
+      if (kind === 'menu') {
+        const hints = atoms._MOTIF_WM_HINTS;
+        client.ChangeProperty(REPLACE, window, hints, hints, 32, NO_FRAME);
+      }
       const above = parent && windows.get(parent);
       if (above !== undefined) {
         client.ChangeProperty(REPLACE, window, atoms.WM_TRANSIENT_FOR, atoms.WINDOW, 32, [above]);
