@@ -11,14 +11,20 @@ import {
 import { createSlots } from './call-slots.ts';
 import type { ConnectionToken } from './connection-token.ts';
 import type { DeviceCall } from './frames.ts';
-import { inTime, type ServiceRequests, statusOf } from './service-requests.ts';
+import { inTime, RETRY_BACKOFF, type ServiceRequests, statusOf } from './service-requests.ts';
 
 const ACCEPT_TIMEOUT_MS = 10_000;
-/** The longest wait between two tries of one request, jitter included. */
-export const ACCEPT_RETRY_MAX_MS = 5_000;
 const MAX_CONCURRENT_CALLS = 4;
 const MAX_CARRIED_CALLS = 16;
 const SEEN_CALLS = 4_096;
+
+export type RunCall = (
+  name: string,
+  sessionId: string,
+  args: Record<string, unknown>,
+  /** Fires when the call is cancelled or its time is up. */
+  abandoned: AbortSignal,
+) => Promise<DeviceEnvelope>;
 
 export interface TakenCall {
   call: DeviceCall;
@@ -46,12 +52,7 @@ interface Entry extends TakenCall {
 export interface CallOffersDeps {
   token: ConnectionToken;
   requests: ServiceRequests;
-  run(
-    name: string,
-    sessionId: string,
-    args: Record<string, unknown>,
-    abandoned: AbortSignal,
-  ): Promise<DeviceEnvelope>;
+  run: RunCall;
   /** Brings the result to the service, on the connection on which the call was taken or a newer one. */
   postResult(taken: TakenCall, connection: string, result: DeviceEnvelope): Promise<void>;
   log(line: string): void;
@@ -244,15 +245,12 @@ export function createCallOffers(deps: CallOffersDeps) {
 
 /** Leaves the service alone for as long as it asks, but tries once more before the call's deadline. */
 function acceptWaitMs({ tries, deadline }: Entry, retryAfterSeconds: number | null): number {
-  const backoff = { baseMs: RETRY_BASE_MS, ceilingMs: ACCEPT_RETRY_MAX_MS / 2 };
   const failure = Math.min(tries, 10);
-  if (retryAfterSeconds === null) return retryBackoffMs(failure, { ...backoff, jitter: true });
+  if (retryAfterSeconds === null) return retryBackoffMs(failure, { ...RETRY_BACKOFF, jitter: true });
   const leftMs = deadline - 1_000 - performance.now();
   const waitMs = retryBackoffMs(failure, {
-    ...backoff,
+    ...RETRY_BACKOFF,
     floorMs: Math.min(retryAfterSeconds * 1_000, leftMs),
   });
   return leftMs > 0 ? Math.min(waitMs, leftMs) : waitMs;
 }
-
-const RETRY_BASE_MS = 500;

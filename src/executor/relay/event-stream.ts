@@ -1,6 +1,7 @@
 import { createParser, type EventSourceMessage } from 'eventsource-parser';
 import type { Response } from 'undici';
 import { abortableDelay } from '../../foundation/async/retry-with-backoff.ts';
+import type { TimerHandle } from '../../foundation/async/timers.ts';
 
 export type StreamStatus = 'open' | 'closed' | 'error' | 'signed-out';
 /** The server knows the device no longer, or not as this person's. */
@@ -79,7 +80,8 @@ export function createEventStream(deps: EventStreamDeps) {
     const decoder = new TextDecoder();
     let handled = Promise.resolve();
     let hasFailed = false;
-    let watchdog: ReturnType<typeof setTimeout> | undefined;
+    let hasStalled = false;
+    let watchdog: TimerHandle | undefined;
 
     const parser = createParser({
       onEvent(event) {
@@ -94,7 +96,6 @@ export function createEventStream(deps: EventStreamDeps) {
       clearTimeout(watchdog);
       if (idleMs !== undefined) watchdog = setTimeout(endSilence, idleMs);
     }
-    let hasStalled = false;
     function endSilence(): void {
       hasStalled = true;
       onStall?.();

@@ -1,5 +1,6 @@
 import { type ConversationAttention, dovraAttentionFrom } from '../../bridge/notifications/contract.ts';
 import { type DeviceEnvelope, fail, failureClass } from '../contract/envelope.ts';
+import type { RunCall } from './call-offers.ts';
 import type { RefusedStatus, StreamStatus } from './event-stream.ts';
 import { RESULT_UNSETTLED_MAX_MS } from './result-post.ts';
 import type { FromRelay, RelayQuestion, ResultName, ToRelay } from './thread-messages.ts';
@@ -7,12 +8,7 @@ import type { FromRelay, RelayQuestion, ResultName, ToRelay } from './thread-mes
 export interface RelayHostDeps {
   post(message: ToRelay): void;
   signConnect(nonce: string): Promise<string>;
-  run(
-    name: string,
-    sessionId: string,
-    args: Record<string, unknown>,
-    abandoned: AbortSignal,
-  ): Promise<DeviceEnvelope>;
+  run: RunCall;
   recheck?(envelope: DeviceEnvelope): Promise<DeviceEnvelope | null>;
   settled(envelope: DeviceEnvelope, delivered: boolean): void;
   signedOut?(): void;

@@ -6,7 +6,7 @@ import type { RelayFetch } from '../../foundation/http/relay-connection.ts';
 import { isRecord } from '../../foundation/text/value-guards.ts';
 import type { ManagedSettingsReport } from '../../policy/managed-settings-report.ts';
 import type { DeviceEnvelope } from '../contract/envelope.ts';
-import { createCallOffers } from './call-offers.ts';
+import { createCallOffers, type RunCall } from './call-offers.ts';
 import { createConnectionToken } from './connection-token.ts';
 import { createEventStream, type RefusedStatus, type StreamStatus } from './event-stream.ts';
 import { connectionTokenIn, type DeviceCall, parseFrame } from './frames.ts';
@@ -27,12 +27,7 @@ export interface DeviceRelayDeps {
   deviceId: string;
   /** The device key's signature of a nonce. */
   signConnect(nonce: string): Promise<string>;
-  run(
-    name: string,
-    sessionId: string,
-    args: Record<string, unknown>,
-    abandoned: AbortSignal,
-  ): Promise<DeviceEnvelope>;
+  run: RunCall;
   /** Asked before each try to post a result: null, or what must be sent in its place. */
   recheck?(envelope: DeviceEnvelope): Promise<DeviceEnvelope | null>;
   managedSettings?(): ManagedSettingsReport | null;

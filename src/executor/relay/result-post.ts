@@ -8,17 +8,16 @@ import {
   resultBody,
   tooLargeEnvelope,
 } from '../contract/envelope.ts';
-import { ACCEPT_RETRY_MAX_MS, type TakenCall } from './call-offers.ts';
+import type { TakenCall } from './call-offers.ts';
 import type { ConnectionToken } from './connection-token.ts';
 import { boundedByProgress, RESULT_TIMEOUT_MS, type UploadLimits } from './result-upload.ts';
-import { type ServiceRequests, statusOf } from './service-requests.ts';
+import { RETRY_BACKOFF, RETRY_MAX_MS, type ServiceRequests, statusOf } from './service-requests.ts';
 
 const RESULT_TRIES = 6;
 /** A result whose connection is replaced again and again is given up. */
 const RESULT_CONNECTION_CHANGES = 4;
 
-const RESULT_DELIVERY_MAX_MS =
-  (RESULT_TRIES + 1) * RESULT_TIMEOUT_MS + (RESULT_TRIES - 1) * ACCEPT_RETRY_MAX_MS;
+const RESULT_DELIVERY_MAX_MS = (RESULT_TRIES + 1) * RESULT_TIMEOUT_MS + (RESULT_TRIES - 1) * RETRY_MAX_MS;
 /** After this time without a word no result is on its way any more. */
 export const RESULT_UNSETTLED_MAX_MS = RESULT_DELIVERY_MAX_MS + 60_000;
 
@@ -93,7 +92,7 @@ export function createResultPost(deps: ResultPostDeps) {
         log(`device result for a call was not recorded (${status})`);
         return false;
       }
-      await sleep(retryBackoffMs(attempt, { baseMs: 500, ceilingMs: ACCEPT_RETRY_MAX_MS / 2, jitter: true }));
+      await sleep(retryBackoffMs(attempt, { ...RETRY_BACKOFF, jitter: true }));
     }
   }
 

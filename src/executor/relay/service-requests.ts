@@ -4,6 +4,11 @@ import { isDeadlineFailure } from '../../foundation/http/http-error.ts';
 import { refusingRedirects } from '../../foundation/http/refusing-redirects.ts';
 import type { RelayFetch } from '../../foundation/http/relay-connection.ts';
 
+/** The longest wait between two tries of one request. */
+export const RETRY_MAX_MS = 5_000;
+/** Jitter may double each wait. */
+export const RETRY_BACKOFF = { baseMs: 500, ceilingMs: RETRY_MAX_MS / 2 };
+
 export interface ServiceRequestsDeps {
   fetch: RelayFetch;
   replaceConnection?(): void;

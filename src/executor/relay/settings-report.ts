@@ -1,9 +1,8 @@
 import { abortableDelay, retryBackoffMs } from '../../foundation/async/retry-with-backoff.ts';
 import { isRetryable } from '../../foundation/http/http-error.ts';
 import { type ManagedSettingsReport, managedSettingsBody } from '../../policy/managed-settings-report.ts';
-import { ACCEPT_RETRY_MAX_MS } from './call-offers.ts';
 import type { ConnectionToken } from './connection-token.ts';
-import { inTime, type ServiceRequests, statusOf } from './service-requests.ts';
+import { inTime, RETRY_BACKOFF, type ServiceRequests, statusOf } from './service-requests.ts';
 
 const REPORT_TRIES = 6;
 const REPORT_TIMEOUT_MS = 15_000;
@@ -51,11 +50,7 @@ export function createSettingsReport(deps: SettingsReportDeps) {
       if (!isRetryable({ status }) || attempt >= REPORT_TRIES) {
         return log(`managed settings were not reported (${status})`);
       }
-      const waitMs = retryBackoffMs(attempt, {
-        baseMs: 250,
-        ceilingMs: ACCEPT_RETRY_MAX_MS / 2,
-        jitter: true,
-      });
+      const waitMs = retryBackoffMs(attempt, { ...RETRY_BACKOFF, baseMs: 250, jitter: true });
       await sleep(waitMs, newer).catch(() => {});
     }
   }
