@@ -1,4 +1,4 @@
-import type { TrustKind } from '../../bridge/folder-trust/contract.ts';
+import { TRUST_KINDS, type TrustKind } from '../../bridge/folder-trust/contract.ts';
 import { withDeadline } from '../../foundation/async/deadline.ts';
 import type { FoundDefinitions } from '../../settings/definitions/definition-names.ts';
 import { findRepositoryDefinitions, personSkillNames } from '../../settings/definitions/find-definitions.ts';
@@ -72,7 +72,7 @@ export async function scanFolder(root: string, home: string): Promise<FolderScan
       permissions: allowed?.digest ?? null,
       lsp: lsp?.digest ?? null,
     },
-    unread: (Object.keys(isUnread) as TrustKind[]).filter(kind => isUnread[kind]),
+    unread: TRUST_KINDS.filter(kind => isUnread[kind]),
     allowRules: allowed?.allow ?? [],
     variables: { mcp: mcp?.variables ?? [], lsp: lsp?.variables ?? [] },
     hookCount: shape?.hooks ?? null,

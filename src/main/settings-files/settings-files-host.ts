@@ -3,6 +3,7 @@ import {
   type JsonValue,
   MAX_SECTION_JSON_CHARS,
   SETTINGS_SECTION_TOO_LARGE,
+  SETTINGS_SECTIONS,
   type SettingsFileState,
   type SettingsRead,
   type SettingsRefusal,
@@ -48,8 +49,9 @@ export function createSettingsFilesHost({ home, askerOf, beforeReviewedSave }: S
       const state = await readSettingsSections(file, home);
       if (!state.ok) return state;
       const sections: SettingsSections = {};
-      for (const [name, value] of Object.entries(state.sections)) {
-        const section = name as SettingsSection;
+      for (const section of SETTINGS_SECTIONS) {
+        const value = state.sections[section];
+        if (value === undefined) continue;
         const shown = redactedSection(section, value);
         if (JSON.stringify(shown).length > MAX_SECTION_JSON_CHARS) {
           return { ok: false, error: SETTINGS_SECTION_TOO_LARGE };

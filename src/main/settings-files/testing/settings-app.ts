@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { createFolderTrustGroup } from '../../../bridge/folder-trust/group.ts';
 import { createSettingsFilesGroup } from '../../../bridge/settings-files/group.ts';
-import type { MessageBox } from '../../../platform/contract.ts';
+import type { MessageBox, Platform } from '../../../platform/contract.ts';
 import { createRecordedPlatform } from '../../../platform/testing/recorded-platform.ts';
 import type { DevicePolicy } from '../../../policy/device-policy.ts';
 import { resolveDesktopOrigins } from '../../../policy/origins.ts';
@@ -19,23 +19,22 @@ export const MARA = '2101:3101:31';
 export const CONVERSATION = 'conversation-1';
 export const GRANT = 'a'.repeat(32);
 
-export type SettingsApp = ReturnType<typeof createSettingsApp>;
-
 /**
- * A window whose conversation has one shared folder, with folder trust and the settings editor as the page reaches
- * them: real files and device settings, only the desktop is recorded.
+ * Folder trust and the settings editor as pages reach them, over real files and device settings. Every window's person
+ * is the same and has one conversation with one shared folder.
  */
-export function createSettingsApp() {
+export function wireSettingsApp(
+  desktop: Pick<Platform, 'requests' | 'windows' | 'dialogs'>,
+  workspace: string,
+) {
   const home = realpathSync(mkdtempSync(join(tmpdir(), 'settings-app-')));
   const folder = join(home, 'work', 'project');
   mkdirSync(folder, { recursive: true });
-  const desktop = createRecordedPlatform();
-  const { platform } = desktop;
   const control = { policy: {} as DevicePolicy, principal: MARA as string | null };
 
   const senders = createPageSenders({
-    ...platform,
-    origins: resolveDesktopOrigins({ desktopTargetUrl: WORKSPACE }),
+    ...desktop,
+    origins: resolveDesktopOrigins({ desktopTargetUrl: workspace }),
   });
   const policy = { current: () => control.policy };
   const settings = createDeviceSettings({
@@ -53,21 +52,43 @@ export function createSettingsApp() {
   };
   const dialogs = createNativeDialogs({
     title: 'Larkpin',
-    windows: platform.windows.all,
-    dialogs: platform.dialogs,
+    windows: desktop.windows.all,
+    dialogs: desktop.dialogs,
   });
   const allowedOwnFolders = createAllowedOwnFolders(settings, policy);
   const folderTrust = wireFolderTrust({ home, senders, folders, settings, allowedOwnFolders });
   wireSettingsFiles({
     home,
     senders,
-    windows: platform.windows,
+    windows: desktop.windows,
     dialogs,
     folders,
     allowedOwnFolders,
     folderTrust,
   });
 
+  return Object.assign(control, {
+    home,
+    folder,
+    settings,
+    /** Writes a file below the home folder; records become JSON. */
+    put(path: string, content: unknown) {
+      const file = join(home, path);
+      mkdirSync(dirname(file), { recursive: true });
+      writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content));
+    },
+    text: (path: string) => readFileSync(join(home, path), 'utf8'),
+    remove: () => rmSync(home, { recursive: true, force: true }),
+  });
+}
+
+export type SettingsApp = ReturnType<typeof createSettingsApp>;
+
+/** The same with one recorded window, and what its page may ask. */
+export function createSettingsApp() {
+  const desktop = createRecordedPlatform();
+  const { platform } = desktop;
+  const app = wireSettingsApp(platform, WORKSPACE);
   const { page } = desktop.recordOf(
     platform.windows.create({ width: 800, height: 600, bridgeScript: 'page-bridge.js' }),
   );
@@ -77,10 +98,7 @@ export function createSettingsApp() {
     subscribe: () => () => {},
   };
 
-  return Object.assign(control, {
-    home,
-    folder,
-    settings,
+  return Object.assign(app, {
     page,
     trust: createFolderTrustGroup(transport),
     editor: createSettingsFilesGroup(transport),
@@ -90,13 +108,5 @@ export function createSettingsApp() {
     press(press: (box: MessageBox) => Promise<number>) {
       desktop.dialogs.press = press;
     },
-    /** Writes a file below the home folder; records become JSON. */
-    put(path: string, content: unknown) {
-      const file = join(home, path);
-      mkdirSync(dirname(file), { recursive: true });
-      writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content));
-    },
-    text: (path: string) => readFileSync(join(home, path), 'utf8'),
-    remove: () => rmSync(home, { recursive: true, force: true }),
   });
 }
