@@ -1,15 +1,4 @@
 import { createHash } from 'node:crypto';
-import {
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  readlinkSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
-import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import {
   INVALID_REQUEST,
@@ -21,66 +10,39 @@ import {
 import { QUITTING } from '../../bridge/terminal/refusals.ts';
 import { createRecordedPlatform } from '../../platform/testing/recorded-platform.ts';
 import { resolveDesktopOrigins } from '../../policy/origins.ts';
-import { createFilesWindows } from '../folders/files-windows.ts';
 import { createQuitSequence } from '../quit/quit-sequence.ts';
 import { createPageSenders } from '../requests/page-senders.ts';
-import { wireTerminal } from './wire-terminal.ts';
+import { createPersonFolder, GRANT, wireTestTerminal } from '../terminal/testing/wired-terminal.ts';
 
 const WORKSPACE = 'https://workspace.example/';
-const GRANT = 'ab'.repeat(16);
-
 const PATIENTLY = { timeout: 15_000, interval: 5 };
 
-let folder: string;
+let person: ReturnType<typeof createPersonFolder>;
 let app: ReturnType<typeof createTerminalApp>;
 
 beforeEach(() => {
-  folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'terminal-')));
-  vi.stubEnv('HOME', folder);
-  writeFileSync(path.join(folder, '.bash_profile'), "PS1='ready> '\nbind 'set enable-bracketed-paste off'\n");
-  vi.stubEnv('SHELL', '/bin/bash');
+  person = createPersonFolder();
   app = createTerminalApp();
 });
 afterEach(async () => {
   await app.terminals.stopAll();
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true });
+  person.remove();
 });
 
 /** The app as far as terminals go, asked through the page's requests, with the person's real shell. */
 function createTerminalApp() {
-  const desktop = createRecordedPlatform({ platform: process.platform as 'linux', arch: process.arch });
+  const desktop = createRecordedPlatform();
   const { platform } = desktop;
-  const senders = createPageSenders({
-    ...platform,
-    origins: resolveDesktopOrigins({ desktopTargetUrl: WORKSPACE }),
-  });
-  const files = {
-    writingIn: () => false,
-    principalOf: () => '1:2:3',
-    sessionGrants: () => new Map([['s1', [{ id: GRANT, root: folder, name: 'shared', grantedAt: 1 }]]]),
-  };
-  const windows = createFilesWindows({
-    files: { documentChanged() {}, dropOwner: async () => {} },
-    questions: { withdrawAll() {}, pageGone() {} },
-    binding: { forget() {} },
-    dropPickerHint() {},
-    dropTerminals: owner => terminals.dropOwner(owner),
-    onClosed() {},
-    onDropped() {},
-  });
   const quit = createQuitSequence({ app: platform.app, flushCookies: async () => {}, setQuitting() {} });
-  const terminals = wireTerminal({
-    platform,
-    senders,
-    folders: { files, windows },
+  const terminals = wireTestTerminal(person.folder, {
+    senders: createPageSenders({
+      ...platform,
+      origins: resolveDesktopOrigins({ desktopTargetUrl: WORKSPACE }),
+    }),
+    quit,
     device: {
       runLocal: async (_owner, _sessionId, args) => ({ ok: true, exit_code: 0, stdout: String(args.cmd) }),
     },
-    policy: { current: () => ({}) },
-    settings: { commands: () => 'on' },
-    bypass: { on: () => false, left: () => false, set: () => false },
-    quit,
   });
   return { desktop, terminals, quit };
 }
@@ -120,20 +82,6 @@ async function openShell() {
   return Object.assign(shell, { opened, window, page, ask, type, draw, shows });
 }
 
-/** Processes that work in the folder, as the shell and everything it started do. */
-function processesInFolder(): string[] {
-  return readdirSync('/proc')
-    .filter(name => /^\d+$/.test(name))
-    .filter(pid => {
-      try {
-        return readlinkSync(`/proc/${pid}/cwd`) === folder;
-      } catch {
-        return false;
-      }
-    })
-    .map(pid => readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim());
-}
-
 describe.skipIf(process.platform !== 'linux')("the person's own shell in a page", () => {
   test('prints without end: little is ever on its way, and Ctrl-C acts at once', async () => {
     const shell = await openShell();
@@ -152,7 +100,7 @@ describe.skipIf(process.platform !== 'linux')("the person's own shell in a page"
     await shell.type('yes\r');
     await vi.waitFor(() => expect(shell.undrawn).toBeGreaterThan(100_000), PATIENTLY);
     await shell.type('\x03');
-    await vi.waitFor(() => expect(processesInFolder()).toEqual(['/bin/bash -l']), PATIENTLY);
+    await vi.waitFor(() => expect(person.processes()).toEqual(['/bin/bash -l']), PATIENTLY);
     expect(shell.undrawn).toBeLessThan(120_000);
     shell.draws = true;
     shell.draw();
@@ -173,11 +121,11 @@ describe.skipIf(process.platform !== 'linux')("the person's own shell in a page"
   test('leaves nothing behind when its window closes', async () => {
     const shell = await openShell();
     await shell.type('sleep 901 & (sleep 902 &) ; setsid -w sleep 903 & nohup sleep 904 & sleep 905\r');
-    await vi.waitFor(() => expect(processesInFolder()).toHaveLength(7), PATIENTLY);
+    await vi.waitFor(() => expect(person.processes()).toHaveLength(7), PATIENTLY);
     shell.window.close();
-    expect(app.terminals.busyIn(folder)).toBe(true);
-    await vi.waitFor(() => expect(app.terminals.busyIn(folder)).toBe(false), PATIENTLY);
-    expect(processesInFolder()).toEqual([]);
+    expect(app.terminals.busyIn(person.folder)).toBe(true);
+    await vi.waitFor(() => expect(app.terminals.busyIn(person.folder)).toBe(false), PATIENTLY);
+    expect(person.processes()).toEqual([]);
   });
 
   test('ends with the app, and opens again when the quit is cancelled', async () => {
@@ -185,7 +133,7 @@ describe.skipIf(process.platform !== 'linux')("the person's own shell in a page"
     app.desktop.platform.app.quit();
     expect(await shell.ask('open', 's1', GRANT, 80, 24, null)).toEqual(QUITTING);
     expect(app.quit.cancelPendingQuit()).toBe(true);
-    await vi.waitFor(() => expect(processesInFolder()).toEqual([]), PATIENTLY);
+    await vi.waitFor(() => expect(person.processes()).toEqual([]), PATIENTLY);
     expect(await shell.ask('open', 's1', GRANT, 80, 24, 'approved')).toMatchObject({
       ok: true,
       shell: 'bash',
