@@ -5,23 +5,13 @@ import x11, { type XClient } from 'x11';
 const KEYS = { Escape: 9, Tab: 23, Return: 36, Up: 111, Down: 116 } as const;
 const PRESS = 2;
 const RELEASE = 3;
+const CLIENT_MESSAGE = 33;
 const WHOLE_PIXELS = 2;
 
 /** Presses keys in the window with this title, once it has the keyboard. */
 export async function pressIn(title: string, ...keys: (keyof typeof KEYS)[]): Promise<void> {
   await withScreen(async (client, root) => {
-    const name = await new Promise<number>(resolve =>
-      client.InternAtom(false, '_NET_WM_NAME', (_, atom) => resolve(atom)),
-    );
-    const focusedTitle = () =>
-      new Promise<string>(resolve =>
-        client.GetInputFocus((_, { focus }) =>
-          client.GetProperty(0, focus, name, 0, 0, 100, (error, found) =>
-            resolve(error ? '' : found.data.toString()),
-          ),
-        ),
-      );
-    while ((await focusedTitle()) !== title) await new Promise(resolve => setTimeout(resolve, 20));
+    await focusedWindow(client, title);
     const { FakeInput } = await new Promise<{ FakeInput: FakeInput }>((resolve, reject) =>
       client.require('xtest', (error, extension) =>
         error ? reject(error) : resolve(extension as { FakeInput: FakeInput }),
@@ -31,8 +21,52 @@ export async function pressIn(title: string, ...keys: (keyof typeof KEYS)[]): Pr
       FakeInput(PRESS, KEYS[key], 0, root, 0, 0);
       FakeInput(RELEASE, KEYS[key], 0, root, 0, 0);
     }
-    await new Promise(resolve => client.GetInputFocus(resolve));
+    await settled(client);
   });
+}
+
+/** Presses the close control in the title bar of the window with this title. */
+export async function closeByControl(title: string): Promise<void> {
+  await withScreen(async client => {
+    const window = await focusedWindow(client, title);
+    const message = Buffer.alloc(32);
+    message.writeUInt8(CLIENT_MESSAGE, 0);
+    message.writeUInt8(32, 1);
+    message.writeUInt32LE(window, 4);
+    message.writeUInt32LE(await atom(client, 'WM_PROTOCOLS'), 8);
+    message.writeUInt32LE(await atom(client, 'WM_DELETE_WINDOW'), 12);
+    client.SendEvent(window, false, 0, message);
+    await settled(client);
+  });
+}
+
+/**
+ * Waits until a window of this title has had the keyboard for as long as a person needs at least: by then the
+ * browser has handed it on to the page, and a window that closes is gone.
+ */
+async function focusedWindow(client: XClient, title: string): Promise<number> {
+  const name = await atom(client, '_NET_WM_NAME');
+  let seen = 0;
+  for (let last = 0; ; await new Promise(resolve => setTimeout(resolve, 20))) {
+    const { focus } = await settled(client);
+    const found = await new Promise<string>(resolve =>
+      client.GetProperty(0, focus, name, 0, 0, 100, (error, property) =>
+        resolve(error ? '' : property.data.toString()),
+      ),
+    );
+    seen = found === title && focus === last ? seen + 1 : 0;
+    if (seen > 8) return focus;
+    last = focus;
+  }
+}
+
+function atom(client: XClient, name: string): Promise<number> {
+  return new Promise(resolve => client.InternAtom(false, name, (_, atom) => resolve(atom)));
+}
+
+/** Everything asked of the screen before this has been done. */
+function settled(client: XClient): Promise<{ focus: number }> {
+  return new Promise(resolve => client.GetInputFocus((_, focus) => resolve(focus)));
 }
 type FakeInput = (type: number, key: number, time: number, root: number, x: number, y: number) => void;
 

@@ -88,7 +88,7 @@ export function createDialogs({ browser, surfaceOf, home, env, actOnRole, log }:
     },
     async popUpMenu(window, template) {
       const { lines, items } = menuLines(template);
-      const request = { title: '', width: MENU_WIDTH, script: runMenu, options: lines, isMenu: true };
+      const request = { title: 'Menu', width: MENU_WIDTH, script: runMenu, options: lines, isMenu: true };
       const picked = items[(await show(window, request)) as number];
       if (!picked) return;
       if (picked.click) picked.click();
