@@ -1,6 +1,6 @@
 import { mkdir, stat } from 'node:fs/promises';
-import { basename, dirname } from 'node:path';
-import { inPinnedFolder } from '../foundation/files/pinned-folder.ts';
+import { basename, dirname, join } from 'node:path';
+import { withPinned } from '../foundation/files/pinned-path.ts';
 import { isAbsence } from '../foundation/paths/file-probes.ts';
 import { errorCode } from '../foundation/text/value-guards.ts';
 import { type PathRefusal, resolveInGrant } from '../policy/path-verdict.ts';
@@ -30,12 +30,12 @@ export function inUnmovedFolder<T>(
   folder: string,
   work: (at: (name: string) => string, unmoved: () => Promise<void>) => Promise<T>,
 ): Promise<T> {
-  return inPinnedFolder(folder, async ({ at, isInPlace }) => {
+  return withPinned(folder, async ({ path, isInPlace }) => {
     const unmoved = async () => {
       if (!(await isInPlace())) refuse(OUTSIDE, { code: 'outside_grant' });
     };
     await unmoved();
-    return work(at, unmoved);
+    return work(name => join(path, name), unmoved);
   });
 }
 

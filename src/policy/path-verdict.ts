@@ -209,7 +209,8 @@ export function identifiedStat(stats: BigIntStats): IdentifiedStat {
 
 /**
  * Whether the path still names the file that was opened under it: asked after reading and before answering.
- * Throws `Uninspectable` when that cannot be told.
+ * Throws `Uninspectable` when that cannot be told. `statOf` had better be `statInPlace`: a link that comes and goes between
+ * two looks would make any file look like this one.
  */
 export async function stillNames(
   root: string,

@@ -1,8 +1,9 @@
 import { lstat } from 'node:fs/promises';
+import { statInPlace } from '../foundation/files/pinned-path.ts';
 import { type FileIdentity, probe } from '../foundation/paths/file-probes.ts';
 import { realOf } from '../foundation/paths/local-real-path.ts';
 import { entriesOnWay, isWithin, toGrantRelative } from '../foundation/paths/path-keys.ts';
-import { grantPath, resolveInGrant, statIdentified, stillNames } from './path-verdict.ts';
+import { grantPath, resolveInGrant, stillNames } from './path-verdict.ts';
 
 /** What a reader gives; with `opened`, the path is checked again to name the file that was read. */
 export type FolderRead = { opened?: FileIdentity };
@@ -24,7 +25,7 @@ export async function readInFolderOutcome<Read extends FolderRead>(
   if (!verdict.ok) return { refused: 'outside', link: await firstLinkOnWay(root, relative) };
   const { opened, ...result } = await read(verdict.absolute);
   if (opened) {
-    const still = await stillNames(root, relative, verdict.absolute, opened, statIdentified, 'host');
+    const still = await stillNames(root, relative, verdict.absolute, opened, statInPlace, 'host');
     if (!still.ok) return { refused: 'changed' };
   }
   return { result };

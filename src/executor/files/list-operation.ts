@@ -1,12 +1,12 @@
 import type { Stats } from 'node:fs';
-import { lstat } from 'node:fs/promises';
-import { join, posix } from 'node:path';
+import { lstat, stat } from 'node:fs/promises';
+import { posix } from 'node:path';
 import { FOLDER_MOUNT_PREFIX, primaryFolderPath } from '../../bridge/files/workspace-paths.ts';
 import { listDirStrict } from '../../foundation/files/list-dir.ts';
 import { isSamePath } from '../../foundation/paths/path-keys.ts';
 import { comparePy } from '../../foundation/text/compare-py.ts';
-import { statIdentified } from '../../policy/path-verdict.ts';
 import { MAX_RESULT_BYTES, refuse, tooLargeEnvelope } from '../contract/envelope.ts';
+import { inUnmovedFolder } from '../folder-paths.ts';
 import type { Operation, OperationServices } from '../operation.ts';
 import { ANY_BYTES, mimeTypeOf } from './mime-type.ts';
 import { pathToRead, resolvedPath, unchanged } from './named-path.ts';
@@ -44,13 +44,11 @@ export function createListOperation({ folders, platform }: Pick<OperationService
     const written = args.rel_dir;
     if (typeof written !== 'string') return refuse('path must be a string');
     const dir = await pathToRead(folders, ctx, sessionId, args, written);
-    const there = await statIdentified(dir.absolute).catch(() => refuse(`dir not found: ${written}`));
+    const there = await stat(dir.absolute, { bigint: true }).catch(() => refuse(`dir not found: ${written}`));
     if (!there.isDirectory()) refuse(`not a directory: ${written}`);
 
-    const entries = await listDirStrict(dir.absolute, LIST_DIR_ENTRIES + 1, ctx.signal);
-    const names = entries.length > LIST_DIR_ENTRIES ? null : sortedNames(entries);
     const pathOf = primaryPaths && inFirstFolder ? primaryPathIn(written, platform) : pathIn(written);
-    const items = names && (await itemsOf(dir.absolute, names, pathOf, ctx.signal));
+    const items = await inUnmovedFolder(dir.absolute, at => itemsOf(at, pathOf, ctx.signal));
     if (!items) return tooLargeEnvelope('fs_list_dir');
     await unchanged(dir, there);
 
@@ -70,27 +68,21 @@ export function createListOperation({ folders, platform }: Pick<OperationService
   return { fs_list_dir };
 }
 
-/** As Python sorts them, without regard to letter case. */
-function sortedNames(entries: readonly { name: string }[]): string[] {
-  return entries
-    .map(({ name }) => ({ name, key: name.toLowerCase() }))
-    .sort((a, b) => comparePy(a.key, b.key))
-    .map(({ name }) => name);
-}
-
-/** Null as soon as the items could not be sent in one result. */
+/** Null when the items could not be sent in one result. */
 async function itemsOf(
-  folder: string,
-  names: readonly string[],
+  at: (name: string) => string,
   pathOf: (name: string) => string,
   signal?: AbortSignal,
 ): Promise<ListItem[] | null> {
+  const entries = await listDirStrict(at('.'), LIST_DIR_ENTRIES + 1, signal);
+  if (entries.length > LIST_DIR_ENTRIES) return null;
+  const names = sortedNames(entries);
   const items: ListItem[] = [];
   let bytes = 0;
   for (let start = 0; start < names.length; start += LOOK_BATCH) {
     signal?.throwIfAborted();
     const batch = names.slice(start, start + LOOK_BATCH);
-    const statuses = await Promise.all(batch.map(name => lstat(join(folder, name)).catch(() => null)));
+    const statuses = await Promise.all(batch.map(name => lstat(at(name)).catch(() => null)));
     for (const [index, status] of statuses.entries()) {
       // Removed meanwhile.
       if (!status) continue;
@@ -101,6 +93,14 @@ async function itemsOf(
     }
   }
   return items;
+}
+
+/** As Python sorts them, without regard to letter case. */
+function sortedNames(entries: readonly { name: string }[]): string[] {
+  return entries
+    .map(({ name }) => ({ name, key: name.toLowerCase() }))
+    .sort((a, b) => comparePy(a.key, b.key))
+    .map(({ name }) => name);
 }
 
 function itemOf(name: string, pathOf: (name: string) => string, status: Stats): ListItem {

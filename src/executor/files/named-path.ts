@@ -1,6 +1,7 @@
+import { statInPlace } from '../../foundation/files/pinned-path.ts';
 import { type FileIdentity, Uninspectable } from '../../foundation/paths/file-probes.ts';
 import { toGrantRelative } from '../../foundation/paths/path-keys.ts';
-import { statIdentified, stillNames } from '../../policy/path-verdict.ts';
+import { stillNames } from '../../policy/path-verdict.ts';
 import { Refusal, refuse } from '../contract/envelope.ts';
 import { refusalOf } from '../folder-paths.ts';
 import type { CallArgs, FolderAccess, OpContext } from '../operation.ts';
@@ -55,7 +56,7 @@ export function resolvedPath({ root, absolute }: PathToRead): string | null {
 
 /** Refuses what was read when the path names something else by now. */
 export async function unchanged({ root, inside, absolute }: PathToRead, opened: FileIdentity): Promise<void> {
-  const still = await stillNames(root, inside, absolute, opened, statIdentified, 'device').catch(failure => {
+  const still = await stillNames(root, inside, absolute, opened, statInPlace, 'device').catch(failure => {
     if (!(failure instanceof Uninspectable)) throw failure;
     return refuse(`${inside} could not be checked again after it was read`);
   });

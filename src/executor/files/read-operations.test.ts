@@ -127,7 +127,12 @@ describe('a listing', () => {
   const list = async (args: CallArgs) => {
     const answer = await call('fs_list_dir', args);
     const items = Array.isArray(answer.items) ? answer.items : [];
-    return { ...answer, names: items.map(({ name }) => name), paths: items.map(({ rel_path }) => rel_path) };
+    return {
+      ...answer,
+      items,
+      names: items.map(({ name }) => name),
+      paths: items.map(({ rel_path }) => rel_path),
+    };
   };
 
   test('is in Python’s order, with links as links', async () => {

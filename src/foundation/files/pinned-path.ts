@@ -1,0 +1,41 @@
+import type { BigIntStats } from 'node:fs';
+import { open, readlink, stat } from 'node:fs/promises';
+import { stillResolvesTo } from '../paths/file-probes.ts';
+
+/**
+ * A file or folder kept hold of while it is used. Another program may put a link in its place at any moment, and take it
+ * away again before anyone looks: what is done through `path` happens to this very entry all the same.
+ */
+export interface PinnedPath {
+  path: string;
+  /** Whether the entry is still found by its own path, through no link. */
+  isInPlace(): Promise<boolean>;
+}
+
+/** Linux: names an entry without opening it, so neither a pipe nor a missing permission is in the way. */
+const O_PATH = 0o10000000;
+
+/** `place` must be a real path. */
+export async function withPinned<T>(
+  place: string,
+  work: (pinned: PinnedPath) => Promise<T>,
+  platform = process.platform,
+): Promise<T> {
+  // Only Linux leads through an open entry, and tells its true path. Elsewhere a look at the path has to do.
+  if (platform !== 'linux') return work({ path: place, isInPlace: () => stillResolvesTo(place) });
+  const handle = await open(place, O_PATH);
+  const path = `/proc/self/fd/${handle.fd}`;
+  try {
+    return await work({ path, isInPlace: async () => (await readlink(path)) === place });
+  } finally {
+    await handle.close().catch(() => {});
+  }
+}
+
+/** The status of what stands at a real path. A link that has come in its place, or on the way, counts as absence. */
+export function statInPlace(place: string): Promise<BigIntStats> {
+  return withPinned(place, async ({ path, isInPlace }) => {
+    if (await isInPlace()) return stat(path, { bigint: true });
+    throw Object.assign(new Error('a link stands there'), { code: 'ENOENT' });
+  });
+}
