@@ -49,7 +49,8 @@ const pageEntries = {
 
 export async function buildAll() {
   // Written over, not removed: an app that runs from here starts its helpers from these files.
-  await mkdir(dist, { recursive: true });
+  // Several steps put files into the deepest folder at once, and copying fails when another one makes it first.
+  await mkdir(join(dist, 'local-services', 'public'), { recursive: true });
   const entries = await filesOf('src/entries');
   const kindOf = path =>
     /-worker\.ts$/.test(path) ? 'worker' : /^page-/.test(basename(path)) ? 'page' : 'process';

@@ -8,6 +8,8 @@ export interface PlatformOptions extends SystemOptions {
   browserProgram?: string;
 }
 
+const SAME_SIGNAL_MS = 1_000;
+
 /** The desktop of this computer: its services, and the app's windows in an installed browser. */
 export function createPlatform(options: PlatformOptions): Platform {
   const { displayName, mainScriptFolder, browserProgram, log } = options;
@@ -28,11 +30,15 @@ export function createPlatform(options: PlatformOptions): Platform {
   const { windows, requests, session, dialogs, writeClipboard, whenReady: openShell, ...life } = shell;
   let ready: Promise<void> | null = null;
 
-  // What ends other programs ends this one in order too; whoever is in a hurry asks twice.
+  // What ends other programs ends this one in order too; whoever is in a hurry asks again. A terminal and the
+  // program that started us may both pass on the same Ctrl+C.
+  let firstSignal = 0;
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.once(signal, () => {
-      process.once(signal, () => life.exit(1));
-      life.quit();
+    process.on(signal, () => {
+      if (firstSignal === 0) {
+        firstSignal = Date.now();
+        life.quit();
+      } else if (Date.now() - firstSignal > SAME_SIGNAL_MS) life.exit(1);
     });
   }
 

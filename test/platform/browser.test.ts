@@ -1,16 +1,24 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterEach, expect, test } from 'vitest';
-import { browserOf, isRunning, once, startTestShell, type TestShell, until } from './shell-under-test.ts';
+import {
+  browserOf,
+  isRunning,
+  once,
+  removeFolder,
+  startTestShell,
+  type TestShell,
+  until,
+} from './shell-under-test.ts';
 
 const shells: TestShell[] = [];
 const folders: string[] = [];
 afterEach(async () => {
   for (const shell of shells.splice(0)) await shell.end();
-  for (const folder of folders.splice(0)) rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  for (const folder of folders.splice(0)) await removeFolder(folder);
 });
 
 async function start(options?: Parameters<typeof startTestShell>[0]): Promise<TestShell> {

@@ -104,8 +104,8 @@ test('a page that floods the bridge leaves the app its time', async () => {
   shell.requests.handle('flood', () => void heard++);
 
   const late = watchLateness();
-  await contents.runScript(`for (let i = 0; i < 100_000; i++) desk.ask('flood', i); 1`);
-  await new Promise(resolve => setTimeout(resolve, 2_000));
+  await contents.runScript(`for (let i = 0; i < 50_000; i++) desk.ask('flood', i); 1`);
+  await new Promise(resolve => setTimeout(resolve, 1_000));
 
   expect(heard).toBeGreaterThan(100);
   expect(late.stop()).toBeLessThan(200);

@@ -61,11 +61,22 @@ export async function startTestShell({
     killBrowser: () => process.kill(browser, 'SIGKILL'),
     async end() {
       if (exits.length === 0) shell.exit(0);
-      // It writes into its profile until it has ended.
       await until(() => !isRunning(browser));
-      rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+      await removeFolder(folder);
     },
   };
+}
+
+/** A browser's last helpers may still write into its profile when it has ended. */
+export async function removeFolder(folder: string): Promise<void> {
+  await until(() => {
+    try {
+      rmSync(folder, { recursive: true, force: true });
+      return true;
+    } catch {
+      return false;
+    }
+  });
 }
 
 const newFolder = () => mkdtempSync(join(tmpdir(), 'larkpin-shell-'));

@@ -140,6 +140,8 @@ function browserArguments({
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-background-networking',
+    '--disable-breakpad',
+    '--disable-crash-reporter',
     '--disable-component-update',
     '--disable-default-apps',
     '--disable-domain-reliability',

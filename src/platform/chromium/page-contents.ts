@@ -19,6 +19,8 @@ const MISSED_PINGS = 3;
 /** How long the browser's question about leaving waits for what the page itself says to it. */
 const PAGE_SAYS_MS = 1_000;
 const PROCESS_END_MS = 3_000;
+/** Longer than ordinary work of a page, shorter than a person's patience. */
+const ANSWERS_MS = 2_000;
 
 export interface PageDeps {
   id: number;
@@ -113,7 +115,7 @@ export function createPage(deps: PageDeps) {
     let missed = 0;
     let waiting = false;
     return setInterval(() => {
-      if (!page || crashed || dialogOpen || navigation.url() === '') return;
+      if (!page || crashed || dialogOpen || navigation.url() === '' || navigation.isUnderway()) return;
       if (waiting) {
         if (++missed !== MISSED_PINGS) return;
         hangs = true;
@@ -132,13 +134,25 @@ export function createPage(deps: PageDeps) {
     }, PING_MS);
   }
 
-  /** A page that hangs would be asked in vain whether it may go. Its end is then no news to anybody. */
-  async function endProcess(session: DevtoolsSession) {
-    crashed = true;
-    const ended = new Promise<void>(resolve => session.on('Inspector.targetCrashed', () => resolve()));
-    // It answers only once the page has a new process.
-    session.send('Page.crash').catch(() => {});
-    await boundedCall(() => ended, PROCESS_END_MS, 'ending the process of a page that hangs').catch(log);
+  /**
+   * A page that hangs would be asked in vain whether it may go, and would hang its successor too: its process
+   * ends first. That end is then no news to anybody.
+   */
+  async function replaceable(): Promise<DevtoolsSession> {
+    const session = await ready;
+    if (crashed || navigation.url() === '' || navigation.isUnderway()) return session;
+    const answers = () => session.send('Runtime.evaluate', { expression: '0' });
+    try {
+      await boundedCall(answers, ANSWERS_MS, 'asking the page whether it runs');
+    } catch (error) {
+      log(`[desktop] a page that hangs is replaced: ${error}`);
+      crashed = true;
+      const ended = new Promise<void>(resolve => session.on('Inspector.targetCrashed', () => resolve()));
+      // It answers only once the page has a new process.
+      session.send('Page.crash').catch(() => {});
+      await boundedCall(() => ended, PROCESS_END_MS, 'ending the process of a page').catch(() => {});
+    }
+    return session;
   }
 
   /** In the shell's world of the present document, which page scripts cannot change. */
@@ -156,13 +170,9 @@ export function createPage(deps: PageDeps) {
     isDestroyed: () => gone,
     isCrashed: () => crashed,
     isLoading: navigation.isLoading,
-    load: url => navigation.load(url, ready),
+    load: url => navigation.load(url, replaceable()),
     stop: navigation.stop,
-    reload: () =>
-      act(async session => {
-        if (hangs) await endProcess(session);
-        await session.send('Page.reload', {});
-      }),
+    reload: () => act(async () => (await replaceable()).send('Page.reload', {})),
     send(channel, ...values) {
       if (gone) throw new Error('The page has gone.');
       link.push(channel, values);

@@ -142,7 +142,8 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
 
   function stop() {
     if (!loading) return;
-    loading = false;
+    // The last document may stop only when the next load was asked for already.
+    loading = own?.loaderId === null;
     underway = null;
     stoppedLoading.emit();
   }
@@ -190,7 +191,7 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
   async function fail(loaderId: string, url: string, error: NetError) {
     const mine = own;
     reportFailure(loaderId, url, error);
-    if (loading && error.name !== ABORTED.name) {
+    if (underway && error.name !== ABORTED.name) {
       await new Promise<void>(resolve => {
         const timer = setTimeout(done, ERROR_PAGE_MS);
         const unsubscribe = stoppedLoading.on(done);
@@ -201,8 +202,10 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
         }
       });
     }
+    if (own !== mine) return;
+    own = null;
     stop();
-    if (own === mine) endOwn(error);
+    mine?.reject(loadError(error, url));
   }
 
   return {
@@ -210,6 +213,8 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
     load,
     url: () => url,
     isLoading: () => loading,
+    /** Until it ends, the browser holds back whatever is said to the old document. */
+    isUnderway: () => underway !== null,
     /**
      * Whether an unload that the browser asks about now belongs to a navigation, and whether that one was
      * refused; null when the window itself is closing.
