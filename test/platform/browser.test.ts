@@ -44,7 +44,7 @@ test('a browser that is killed is told in a sentence, and its windows are gone',
 test.each([
   [
     'is too old',
-    '#!/bin/sh\nprintf \'{"id":1,"result":{"product":"Chrome/90.0"}}\\0\' >&4; sleep 9',
+    '#!/bin/sh\nprintf \'{"id":1,"result":{"product":"Chrome/90.0"}}\\0\' >&4; read -r _ <&3',
     /version 90/,
   ],
   ['does not start', '#!/bin/sh\nexit 3', /did not start/],
