@@ -21,11 +21,16 @@ const SINGLE_I: Record<number, string> = {
 
 /** Matches the character in either case. */
 export function foldedCharacter(codePoint: number): string {
-  const single = SINGLE_I[codePoint];
-  if (single) return single;
-  const variants = caseVariants([[codePoint, codePoint]]);
-  return variants.length > 1 ? `[${variants.join('')}]` : codePointSource(codePoint);
+  let source = SINGLE_I[codePoint] ?? known.get(codePoint);
+  if (source === undefined) {
+    const variants = caseVariants([[codePoint, codePoint]]);
+    source = variants.length > 1 ? `[${variants.join('')}]` : codePointSource(codePoint);
+    known.set(codePoint, source);
+  }
+  return source;
 }
+
+const known = new Map<number, string>();
 
 /**
  * What a set must hold besides these ranges to ignore case, as source; null when Python's meaning cannot be kept.

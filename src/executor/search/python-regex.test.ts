@@ -148,7 +148,8 @@ test.each([
   ['abc+d', ['abc']],
   ['(?=abc)', null],
   ['a\\n', ['a']],
-  ['(?i)ab', [null]],
+  ['(?i)ab', ['']],
+  ['(?i)user_id = 12', [' = 12']],
   ['(?:a|b', null],
 ])('every match of %j holds one of %j', (pattern, texts) => {
   const result = compilePythonRegex(pattern);

@@ -150,7 +150,7 @@ class Translator {
     // These stand for other bytes in the files that are searched, or for none.
     if (/[\n\r\ufffd]|^\\u/.test(plain)) return this.oneOf(source);
     this.source += source;
-    this.required.character(source, source === plain ? String.fromCodePoint(codePoint) : null);
+    this.required.character(source, source === plain ? String.fromCodePoint(codePoint) : '');
   }
 
   private startAlternative(): void {

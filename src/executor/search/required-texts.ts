@@ -3,14 +3,17 @@
  * tried. Told construct by construct, in the pattern's order.
  */
 
-/** Neighbouring characters that a match holds: as source and, unless their case may differ, as they stand in it. */
+/** Neighbouring characters that a match holds. */
 export interface RequiredText {
   source: string;
-  exact: string | null;
+  /** The longest stretch of them that stands in the match as it is, whatever the letters' case; may be empty. */
+  exact: string;
 }
 
 interface Run extends RequiredText {
   length: number;
+  /** The stretch at the end, which may still grow. */
+  lastExact: string;
 }
 
 /** One open group, or the whole pattern. */
@@ -62,16 +65,16 @@ export function createRequiredTexts() {
   }
 
   return {
-    /** A character that matches itself. */
-    character(source: string, exact: string | null): void {
+    /** A character that matches itself; `exact` is empty when its case may differ. */
+    character(source: string, exact: string): void {
       settleLast();
-      last = [{ source, exact, length: 1 }];
+      last = [{ source, exact, lastExact: exact, length: 1 }];
       lastIsCharacter = true;
     },
-    /** One character of several. */
+    /** One character of several: something is there, but no text that is known. */
     anyOf(): void {
       endRun();
-      last = [UNKNOWN];
+      last = [EMPTY_RUN];
       lastIsCharacter = false;
     },
     /** What may match no character at all. */
@@ -100,12 +103,16 @@ export function createRequiredTexts() {
   };
 }
 
-const UNKNOWN: Run = { source: '', exact: null, length: 0 };
-const EMPTY_RUN: Run = { source: '', exact: '', length: 0 };
+const EMPTY_RUN: Run = { source: '', exact: '', lastExact: '', length: 0 };
 
-function joined(a: Run, b: Run): Run {
-  const exact = a.exact === null || b.exact === null ? null : a.exact + b.exact;
-  return { source: a.source + b.source, exact, length: a.length + b.length };
+function joined(run: Run, { source, exact }: Run): Run {
+  const lastExact = exact && run.lastExact + exact;
+  return {
+    source: run.source + source,
+    exact: lastExact.length > run.exact.length ? lastExact : run.exact,
+    lastExact,
+    length: run.length + 1,
+  };
 }
 
 /** A set of texts rules out as much as its shortest one does. */

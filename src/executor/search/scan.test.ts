@@ -11,9 +11,11 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { globFiles } from './glob-files.ts';
 import { scan } from './scan.ts';
 import { createSearchClock } from './search-clock.ts';
 import type { GlobAnswer, GrepAnswer, GrepLimits, GrepRequest } from './search-request.ts';
+import { searchRoot } from './search-root.ts';
 
 let top: string;
 let ws: string;
@@ -190,6 +192,17 @@ describe('where a search stops, and how the next one goes on', () => {
     }
     expect(found).toEqual(['a:1', 'a:3', 'c/d:2']);
   });
+});
+
+test('on Windows, letter case and backslashes do not hide where a file lies', () => {
+  const root = searchRoot(ws, '\\');
+  expect(root.holds(`${ws.toUpperCase()}\\a`)).toBe(true);
+  expect([root.holds(`${ws}-2\\a`), root.holds(top), root.holds(null)]).toEqual([false, false, false]);
+  expect([root.relative(`${ws}\\a\\b`), root.relative(ws)]).toEqual(['a/b', '.']);
+  put({ 'a\\b': '' });
+  const request = { kind: 'glob', ws, pattern: 'a\\b', afterPath: '', maxResults: 9 } as const;
+  expect(globFiles(request, '\\').matches).toEqual([]);
+  expect(globFiles(request, '/').matches).toEqual(['a\\b']);
 });
 
 describe('pages of a glob', () => {

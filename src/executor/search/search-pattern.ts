@@ -45,7 +45,7 @@ function bytesTest(required: RequiredText[] | null): (bytes: Buffer) => boolean 
   if (!required) return () => true;
   const tests: ((bytes: Buffer) => boolean)[] = [];
   for (const { exact } of required) {
-    if (exact === null) return () => true;
+    if (exact === '') return () => true;
     tests.push(needleTest(exact));
   }
   return bytes => tests.some(test => test(bytes));
