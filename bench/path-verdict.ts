@@ -4,6 +4,7 @@
 import { lstat, mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { statInPlace } from '../src/foundation/files/pinned-path.ts';
 import { resolveInGrant, statIdentified, stillNames } from '../src/policy/path-verdict.ts';
 import { admitWritePath } from '../src/policy/write-admission.ts';
 
@@ -25,7 +26,7 @@ await measure('verdict, the assistant writes: own', () =>
   resolveInGrant(root, file, 'write', 'device', prompt),
 );
 await measure('verdict, the assistant writes', () => resolveInGrant(root, file, 'write', 'device'));
-await measure('asked again after reading', () => stillNames(root, file, absolute, opened, statIdentified));
+await measure('asked again after reading', () => stillNames(root, file, absolute, opened, statInPlace));
 await measure('write admission', () => admitWritePath(root, file, 'absent-or-file', statIdentified));
 
 await rm(root, { recursive: true });

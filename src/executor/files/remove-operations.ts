@@ -13,6 +13,8 @@ import { createHeldWrite, type HeldWriteServices } from './held-write.ts';
 import { namedPath, pathToRead } from './named-path.ts';
 import { orFailed } from './write-operations.ts';
 
+const CHANGED_MEANWHILE = 'That file changed while it was being removed, so it was kept.';
+
 export function createRemoveOperations(services: Pick<OperationServices, 'folders'> & HeldWriteServices) {
   const { folders } = services;
   const held = createHeldWrite(services);
@@ -32,11 +34,10 @@ export function createRemoveOperations(services: Pick<OperationServices, 'folder
       const { there } = first;
       if (!there) return false;
       const deleted = await inUnmovedFolder(dirname(first.absolute), async (at, unmoved) => {
+        // The last look before the removal: nothing slow may come between, or a file saved meanwhile would be lost.
         const now = await held.admit(area, root, inside, 'absent-or-file');
         const same = now.absolute === first.absolute && now.there && sameState(now.there, there);
-        if (!same)
-          refuse('That file changed while it was being removed, so it was kept.', { retryable: true });
-        await current();
+        if (!same) refuse(CHANGED_MEANWHILE, { retryable: true });
         await unmoved();
         return removeFile(at(basename(first.absolute)));
       });

@@ -35,7 +35,8 @@ export async function withPinned<T>(
 /** The status of what stands at a real path. A link that has come in its place, or on the way, counts as absence. */
 export function statInPlace(place: string): Promise<BigIntStats> {
   return withPinned(place, async ({ path, isInPlace }) => {
-    if (await isInPlace()) return stat(path, { bigint: true });
+    const [inPlace, status] = await Promise.all([isInPlace(), stat(path, { bigint: true })]);
+    if (inPlace) return status;
     throw Object.assign(new Error('a link stands there'), { code: 'ENOENT' });
   });
 }
