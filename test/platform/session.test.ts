@@ -142,13 +142,14 @@ test('a page gets the permissions that the app grants, without a question', asyn
   });
   const { contents } = shell.open();
   await contents.load(`${site.origin}/page`);
-
   const states = await contents.runScript(
     `Promise.all(['notifications', 'geolocation', 'microphone'].map(name => navigator.permissions.query({ name }).then(({ state }) => state)))`,
   );
 
   expect(states).toEqual(['granted', 'denied', 'denied']);
   expect(asked).toContain('media');
+  const picture = `navigator.mediaDevices.getDisplayMedia({ video: true }).catch(error => error.name)`;
+  expect(await contents.runScript(picture)).toBe('NotAllowedError');
 });
 
 test('a doubtful certificate counts only when the app accepts that very one', async () => {

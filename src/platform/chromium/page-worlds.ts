@@ -139,6 +139,17 @@ export function runPageWorld(portEvent: string) {
     }
   }
   addEventListener(portEvent, receivePort, { once: true, capture: true });
+
+  // The one picture that the app may let a page have is the page's own; the browser would offer the whole screen,
+  // also where the app said no. Whoever gets around this still has to ask the person.
+  if (typeof MediaDevices === 'undefined') return;
+  const { getDisplayMedia } = MediaDevices.prototype;
+  MediaDevices.prototype.getDisplayMedia = async function (options) {
+    const name = 'display-capture' as PermissionName;
+    const { state } = await navigator.permissions.query({ name });
+    if (state === 'denied') throw new DOMException('Permission denied', 'NotAllowedError');
+    return apply(getDisplayMedia, this, [{ ...options, preferCurrentTab: true }]);
+  };
 }
 
 export interface ShellWorldNames {
