@@ -137,10 +137,9 @@ export function createPageLink(deps: PageLinkDeps) {
       const cost = text.length;
       inFlight += cost;
       const heard = session!
-        .send('Runtime.callFunctionOn', {
-          functionDeclaration: `function (text) { ${names.hear}(text); }`,
+        .send('Runtime.evaluate', {
+          expression: `${names.hear}(${JSON.stringify(text)})`,
           uniqueContextId: world.uniqueId,
-          arguments: [{ value: text }],
         })
         // The document has gone, and with it everybody who would have listened.
         .catch(() => {})

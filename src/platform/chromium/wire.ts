@@ -19,7 +19,7 @@ export type Wire = ReturnType<typeof createWire>;
  * outside itself.
  */
 export function createWire(base64: Base64) {
-  const PART_BYTES = 3 * 1024 * 1024;
+  const PART_BYTES = 768 * 1024;
   type Path = (string | number)[];
 
   /** A copy of the data without its byte arrays, which are collected with their places. */
