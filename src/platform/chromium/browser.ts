@@ -12,6 +12,7 @@ import {
   type DevtoolsSession,
 } from './devtools-connection.ts';
 import { createPlainSurfaces, type Surface, type SurfaceRequest, type Surfaces } from './surfaces.ts';
+import { readWindowIcon } from './window-icon.ts';
 import { createX11Surfaces } from './x11-surfaces.ts';
 
 /** The first version with everything that the windows need. */
@@ -48,6 +49,11 @@ export interface OpenedPage {
   surface: Surface;
 }
 
+export type WindowRequest = Pick<SurfaceRequest, 'bounds' | 'parent' | 'kind'> & {
+  /** The file of its picture. */
+  icon?: string | undefined;
+};
+
 export interface Browser {
   connection: DevtoolsConnection;
   userAgent: string;
@@ -56,7 +62,7 @@ export interface Browser {
   /** What the extension tells on its own. */
   onTold(listener: (text: string) => void): () => void;
   /** Opens a hidden, empty window. Its page waits until `Runtime.runIfWaitingForDebugger`. */
-  openWindow(request: Pick<SurfaceRequest, 'bounds' | 'parent' | 'kind'>): Promise<OpenedPage>;
+  openWindow(request: WindowRequest): Promise<OpenedPage>;
   pointer: Surfaces['pointer'];
   onPageClosed(listener: (targetId: string) => void): () => void;
   onPageCrashed(listener: (event: { targetId: string; status: string; code: number }) => void): () => void;
@@ -291,6 +297,18 @@ async function createBrowser(
     return result.value;
   }
 
+  const icons = new Map<string, Promise<number[] | undefined>>();
+  function iconOf(path: string): Promise<number[] | undefined> {
+    const icon =
+      icons.get(path) ??
+      readWindowIcon(path, evaluate).catch(error => {
+        log(`[desktop] the window's icon cannot be read: ${error}`);
+        return undefined;
+      });
+    icons.set(path, icon);
+    return icon;
+  }
+
   awaitWorker();
   const filter: Protocol.Target.TargetFilter = [{ type: 'page' }, { type: 'service_worker' }];
   await connection.send('Target.setDiscoverTargets', { discover: true });
@@ -309,7 +327,7 @@ async function createBrowser(
     evaluate,
     onTold: told.on,
     pointer: surfaces.pointer,
-    async openWindow(request) {
+    async openWindow({ icon, ...request }) {
       const mark = randomBytes(16).toString('hex');
       const attached = new Promise<{ sessionId: string; targetId: string }>(resolve =>
         opening.set(mark, resolve),
@@ -319,9 +337,14 @@ async function createBrowser(
         const refused = evaluate(`chrome.windows.create(${JSON.stringify(window)}).then(() => null)`);
         // It answers only when the page runs; until then only its failure counts.
         const { sessionId, targetId } = await Promise.race([attached, refused.then(() => attached)]);
-        const { windowId } = await connection.send('Browser.getWindowForTarget', { targetId });
-        const surface = await surfaces.adopt({ mark, browserWindow: windowId, targetId, ...request });
-        return { session: connection.session(sessionId), targetId, surface };
+        const session = connection.session(sessionId);
+        const [{ windowId }, bounds, picture] = await Promise.all([
+          connection.send('Browser.getWindowForTarget', { targetId }),
+          inMiddleOfScreen(session, request.bounds),
+          icon ? iconOf(icon) : undefined,
+        ]);
+        const adopted = { ...request, bounds, mark, browserWindow: windowId, targetId, icon: picture };
+        return { session, targetId, surface: await surfaces.adopt(adopted) };
       } finally {
         opening.delete(mark);
       }
@@ -346,6 +369,18 @@ async function createBrowser(
       connection.send('Browser.close').catch(() => {});
     },
   };
+}
+
+/** A new window knows the screen that it is on, and what panels leave of it. */
+async function inMiddleOfScreen(session: DevtoolsSession, wanted: SurfaceRequest['bounds']) {
+  const expression = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]';
+  const { result } = await session.send('Runtime.evaluate', { expression, returnByValue: true });
+  const [left, top, roomX, roomY] = result.value as [number, number, number, number];
+  const width = Math.min(wanted.width, roomX);
+  const height = Math.min(wanted.height, roomY);
+  const x = Math.round(left + (roomX - width) / 2);
+  const y = Math.round(top + (roomY - height) / 2);
+  return { x, y, ...wanted, width, height };
 }
 
 /** Windows are moved through the X display where there is one: the browser alone cannot hide them. */

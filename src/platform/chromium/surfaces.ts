@@ -22,6 +22,8 @@ export interface SurfaceRequest {
   targetId: string;
   bounds: Partial<Bounds> & { width: number; height: number };
   kind?: 'window' | 'dialog' | 'menu';
+  /** Width, height and pixels, where windows carry a picture of their own. */
+  icon?: number[] | undefined;
   /** The window that this one belongs to and stays above. */
   parent?: Surface | undefined;
 }

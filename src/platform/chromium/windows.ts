@@ -54,7 +54,7 @@ export function createWindows({ browser, guard, log }: WindowsDeps) {
     const { width, height } = options;
     const id = ++lastId;
     const bridgeScript = readFileSync(options.bridgeScript, 'utf8');
-    const opened = browser().openWindow({ bounds: { width, height } });
+    const opened = browser().openWindow({ bounds: { width, height }, icon: options.icon });
     const close = createSignal<[Cancellable]>();
     const closed = createSignal();
     let visible = false;
