@@ -47,6 +47,7 @@ export function createPage(deps: PageDeps) {
   const destroyed = createSignal();
   const input = createSignal<[{ type: string }]>();
   const contextMenu = createSignal<[ContextMenuParams]>();
+  const focus = createSignal<[boolean]>();
   const unresponsive = createSignal();
   const responsive = createSignal();
   let gone = false;
@@ -64,6 +65,7 @@ export function createPage(deps: PageDeps) {
     onInput: type => input.emit({ type }),
     onContextMenu: contextMenu.emit,
     onWindowRequest: navigation.windowRequest.emit,
+    onFocus: focus.emit,
     onUnload(event) {
       unloadSaid = event;
       if (unloadAsked) answerUnload();
@@ -226,6 +228,7 @@ export function createPage(deps: PageDeps) {
   return {
     contents,
     ready,
+    onFocus: focus.on,
     onUnresponsive: unresponsive.on,
     onResponsive: responsive.on,
     /** The page's own scripts neither see the text nor can change it. */

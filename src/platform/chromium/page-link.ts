@@ -24,6 +24,7 @@ export interface PageLinkDeps {
   onInput(type: string): void;
   onContextMenu(params: ContextMenuParams): void;
   onWindowRequest(url: string): void;
+  onFocus(focused: boolean): void;
   /** The document is asked to go: whether it wants to stay, and whether its own script leads elsewhere. */
   onUnload(event: { held: boolean; pageStarted: boolean }): void;
   log(line: string): void;
@@ -40,7 +41,7 @@ export type PageLink = ReturnType<typeof createPageLink>;
 
 /** Carries requests and pushes between the app and the shell's world in the page's main frame. */
 export function createPageLink(deps: PageLinkDeps) {
-  const { answer, onInput, onContextMenu, onWindowRequest, onUnload, log } = deps;
+  const { answer, onInput, onContextMenu, onWindowRequest, onFocus, onUnload, log } = deps;
   const worlds = new Map<number, World>();
   const outbox: { world: World; texts: Iterator<string> }[] = [];
   let session: DevtoolsSession | null = null;
@@ -87,6 +88,7 @@ export function createPageLink(deps: PageLinkDeps) {
     if (message?.kind === 'input') return onInput(message.values[0] as string);
     if (message?.kind === 'menu') return onContextMenu(message.values[0] as ContextMenuParams);
     if (message?.kind === 'window') return onWindowRequest(message.values[0] as string);
+    if (message?.kind === 'focus') return onFocus(message.values[0] as boolean);
     if (message?.kind === 'unload') {
       const [held, pageStarted] = message.values as [boolean, boolean];
       return onUnload({ held, pageStarted });

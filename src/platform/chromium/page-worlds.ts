@@ -190,6 +190,8 @@ export function runShellWorld(makeWire: typeof createWire, { portEvent, tell, he
     });
   });
   addEventListener('beforeunload', holdUnload, { capture: true });
+  addEventListener('focus', () => tellNow('focus', true));
+  addEventListener('blur', () => tellNow('focus', false));
 
   /**
    * Every unload stops at the browser's question, which the app answers: so it hears of a closing window in

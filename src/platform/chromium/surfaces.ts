@@ -13,6 +13,8 @@ export interface Surface {
   isMinimized(): boolean;
   isFocused(): boolean;
   onFocused(listener: () => void): Unsubscribe;
+  /** Where the screen does not tell which window has the keyboard, its page does. */
+  pageHasFocus?(has: boolean): void;
 }
 
 export interface SurfaceRequest {
@@ -42,41 +44,44 @@ export interface Surfaces {
 export function createPlainSurfaces(browser: DevtoolsConnection): Surfaces {
   return {
     pointer: async () => null,
-    async adopt({ browserWindow: windowId, bounds: { x = 80, y = 60, width, height } }) {
+    async adopt({ browserWindow: windowId, targetId, bounds: { x = 80, y = 60, width, height } }) {
       const focused = createSignal();
       let bounds: Bounds = { x, y, width, height };
       let shown = false;
+      let hasFocus = false;
 
+      const change = (to: object) => browser.send('Browser.setWindowBounds', { windowId, bounds: to });
       /** A window takes a size only in its normal state, so the two go one after the other. */
-      function change(windowState: 'normal' | 'minimized') {
-        const to = (bounds: object) => browser.send('Browser.setWindowBounds', { windowId, bounds });
+      async function bringUp(activate: boolean) {
         const { x: left, y: top, width, height } = bounds;
-        void to({ windowState })
-          .then(async () => {
-            if (windowState === 'normal') await to({ left, top, width, height });
-          })
-          .catch(() => {});
+        await change({ windowState: 'normal' });
+        await change({ left, top, width, height });
+        if (activate) await browser.send('Target.activateTarget', { targetId });
       }
-      function show() {
+      function show(activate: boolean) {
         shown = true;
-        change('normal');
+        bringUp(activate).catch(() => {});
       }
       return {
         show,
         hide() {
           shown = false;
-          change('minimized');
+          change({ windowState: 'minimized' }).catch(() => {});
         },
-        activate: show,
-        restore: show,
+        activate: () => show(true),
+        restore: () => show(true),
         place(to) {
           bounds = to;
-          if (shown) change('normal');
+          if (shown) show(false);
         },
         bounds: () => bounds,
         isMinimized: () => false,
-        isFocused: () => shown,
+        isFocused: () => shown && hasFocus,
         onFocused: focused.on,
+        pageHasFocus(has) {
+          if (has && !hasFocus) focused.emit();
+          hasFocus = has;
+        },
       };
     },
   };

@@ -92,6 +92,7 @@ export function createWindows({ browser, guard, log }: WindowsDeps) {
         entry.targetId = targetId;
         entry.surface = surface;
         surface.onFocused(() => focused.emit(window));
+        page.onFocus(has => surface.pageHasFocus?.(has));
       },
       error => {
         log(`[desktop] a window could not be opened: ${error}`);
