@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
+import { boundedCall } from '../../foundation/async/bounded-call.ts';
 import { createKeyedSingleFlight } from '../../foundation/async/single-flight.ts';
 import { pathKey } from '../../foundation/paths/path-keys.ts';
 import { isRecord } from '../../foundation/text/value-guards.ts';
@@ -8,6 +9,8 @@ import type { FilesChild, FilesChildSpawner, ServedRoot } from './files-child.ts
 const START_ATTEMPTS = 2;
 const RECONCILE_ATTEMPTS = 20;
 const RECONCILE_DELAY_MS = 25;
+/** A server that takes longer is stuck in a search pattern, and would keep everybody from sharing a folder. */
+const LISTING_WAIT_MS = 5_000;
 
 export interface FilesChildRootsDeps {
   spawn: FilesChildSpawner;
@@ -96,7 +99,8 @@ export function createFilesChildRoots({
   async function matches(child: FilesChild): Promise<boolean> {
     for (let attempt = 1; attempt <= RECONCILE_ATTEMPTS; attempt++) {
       if (attempt > 1) await delay(RECONCILE_DELAY_MS);
-      const listed = await child.callTool('list_allowed_directories', {}).catch(() => null);
+      const list = () => child.callTool('list_allowed_directories', {});
+      const listed = await boundedCall(list, LISTING_WAIT_MS, 'list of served folders').catch(() => null);
       if (listed === null || granted().length === 0) return false;
       const [, ...folders] = listed.content.map(textOf).join('\n').split('\n');
       const expected = granted().map(({ root }) => root);

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createHelperProcesses } from '../../platform/system/helper-processes.ts';
 import { createFilesChildSpawner, type FilesChild } from './files-child.ts';
 import { createFilesChildRoots } from './files-child-roots.ts';
@@ -41,6 +41,19 @@ function createRoots(granted: { root: string; name: string }[], spawn = startSer
     log: line => log.push(line),
   });
   return { ...keeper, log };
+}
+
+function madeUpServer(folders: () => Promise<string[]>, onClose: () => unknown): FilesChild {
+  return {
+    pid: 1,
+    callTool: async () => ({
+      content: [{ type: 'text', text: ['Allowed:', ...(await folders())].join('\n') }],
+      isError: false,
+    }),
+    rootsChanged: async () => {},
+    close: async () => void onClose(),
+    onExit() {},
+  };
 }
 
 function makeFolder(name: string, files: Record<string, string> = {}) {
@@ -100,6 +113,10 @@ test('the server reads the granted folders and no other, and follows each change
   granted.push(docs);
   await keeper.syncRoots();
   expect((await call('list_directory', { path: docs.root })).text).toBe('[FILE] plan.md');
+  // Whoever shares "docs" may be somebody else: a link leads there no more than before.
+  const linked = { path: path.join(app.root, 'elsewhere') };
+  expect(await call('list_directory', linked)).toEqual(outside);
+  expect(await call('search_files', { ...linked, pattern: '**' })).toEqual(outside);
   granted.shift();
   await keeper.syncRoots();
   expect(await call('list_directory', { path: app.root })).toEqual(outside);
@@ -139,16 +156,15 @@ test('a server that ends leaves no call waiting and is started again by the next
 
 test('a server that never lists the folders is given up after two starts, and one nobody needs is not kept', async () => {
   const closed: string[] = [];
-  const deaf = (name: string): FilesChild => ({
-    pid: 1,
-    callTool: async () => ({ content: [{ type: 'text', text: 'Allowed:\n/other' }], isError: false }),
-    rootsChanged: async () => {},
-    close: async () => void closed.push(name),
-    onExit() {},
-  });
   let starts = 0;
   const granted = [{ root: '/work/app', name: 'app' }];
-  const keeper = createRoots(granted, async () => deaf(`server ${++starts}`));
+  const keeper = createRoots(granted, async () => {
+    const name = `server ${++starts}`;
+    return madeUpServer(
+      async () => ['/other'],
+      () => closed.push(name),
+    );
+  });
   const callers = [keeper.ensureChild(), keeper.ensureChild(), keeper.syncRoots()];
   expect((await Promise.all(callers)).slice(0, 2)).toEqual([null, null]);
   expect(keeper.isReady()).toBe(false);
@@ -158,4 +174,26 @@ test('a server that never lists the folders is given up after two starts, and on
   granted.length = 0;
   await keeper.syncRoots();
   expect([await late, keeper.isReady(), closed.length]).toEqual([null, true, starts]);
+});
+
+test('a server that a search keeps busy for good is replaced when the folders change', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const granted = [{ root: '/work/app', name: 'app' }];
+  const closed: number[] = [];
+  let isStuck = false;
+  let starts = 0;
+  const keeper = createRoots(granted, async () => {
+    const start = ++starts;
+    const listed = async () =>
+      start === 1 && isStuck ? new Promise<never>(() => {}) : granted.map(({ root }) => root);
+    return madeUpServer(listed, () => closed.push(start));
+  });
+  await keeper.syncRoots();
+  isStuck = true;
+  granted.push({ root: '/work/docs', name: 'docs' });
+  const synced = keeper.syncRoots();
+  await vi.advanceTimersByTimeAsync(5_000);
+  await synced;
+  expect([starts, closed, keeper.isReady()]).toEqual([2, [1], true]);
 });

@@ -35,6 +35,9 @@ export interface FolderBranches {
   onChange(listener: () => void): void;
 }
 
+/** An app that does not follow branches. */
+export const noFolderBranches: FolderBranches = { track() {}, of: () => null, onChange() {} };
+
 export interface FilesHostDeps {
   policy(): DevicePolicy;
   /** Every folder granted in earlier runs; null when that cannot be told. */
@@ -84,7 +87,7 @@ export function createFilesHost(deps: FilesHostDeps): FilesHost {
     recordPrimary,
     remember,
   });
-  const callTool = createLocalFileTools({ grants, ensureChild: child.ensureChild, stat });
+  const callTool = createLocalFileTools({ grants, ensureChild: child.ensureChild });
   branches.onChange(() => push(served));
 
   // ── State for pages ───────────────────────────────────────────────────────────────────────────────────

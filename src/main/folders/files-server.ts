@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises';
+import type { Dirent } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
@@ -10,7 +10,8 @@ import {
   type Tool,
 } from '@modelcontextprotocol/sdk/types.js';
 import picomatch from 'picomatch';
-import { listDir, listDirStrict } from '../../foundation/files/list-dir.ts';
+import { listDirStrict } from '../../foundation/files/list-dir.ts';
+import { withPinned } from '../../foundation/files/pinned-path.ts';
 import { withinAnyOn } from '../../foundation/paths/path-keys.ts';
 import { withControlCharactersShown } from '../../foundation/text/text.ts';
 import { errorCode, isStringArray } from '../../foundation/text/value-guards.ts';
@@ -49,6 +50,7 @@ const TOOLS: Tool[] = [
 
 /** A refusal that the asker reads. */
 class Refusal extends Error {}
+const OUTSIDE = 'That path is outside the allowed folders.';
 
 /** Reads for the app what lies in the folders that the app lists as its roots, and in no other. */
 export function createFilesServer(version: string): Server {
@@ -86,10 +88,7 @@ export function createFilesServer(version: string): Server {
 
   async function allowedFolder(folder: unknown): Promise<string> {
     if (typeof folder !== 'string') throw new Refusal('A path is needed.');
-    const isAllowed = withinAnyOn(path)(await allowed);
-    if (!isAllowed(folder) || !isAllowed(await realpath(folder))) {
-      throw new Refusal('That path is outside the allowed folders.');
-    }
+    if (!withinAnyOn(path)(await allowed)(folder)) throw new Refusal(OUTSIDE);
     return folder;
   }
 
@@ -97,7 +96,7 @@ export function createFilesServer(version: string): Server {
 }
 
 async function listing(folder: string): Promise<string> {
-  const entries = await listDirStrict(folder, MAX_LISTED_ENTRIES + 1);
+  const entries = await entriesInPlace(folder, MAX_LISTED_ENTRIES + 1);
   if (entries.length === 0) return 'The folder is empty.';
   const shown = entries.slice(0, MAX_LISTED_ENTRIES).sort((a, b) => (a.name < b.name ? -1 : 1));
   const lines = shown.map(
@@ -120,7 +119,11 @@ async function search(
   const folders = [''];
   for (const folder of folders) {
     if (until.aborted) return shownPaths(found, 'The search took too long and was stopped.');
-    for (const entry of (await listDir(path.join(top, folder))) ?? []) {
+    const entries = await entriesInPlace(path.join(top, folder)).catch(failure => {
+      if (folder === '') throw failure;
+      return [];
+    });
+    for (const entry of entries) {
       const relative = folder === '' ? entry.name : `${folder}/${entry.name}`;
       if (isExcluded(relative)) continue;
       if (entry.isDirectory()) folders.push(relative);
@@ -132,6 +135,18 @@ async function search(
     }
   }
   return found.length === 0 ? 'No matches found.' : shownPaths(found);
+}
+
+/**
+ * The app names folders by their real paths. A link in such a place, even one that came only now, may lead into a folder
+ * that another person shares.
+ */
+function entriesInPlace(folder: string, max?: number): Promise<Dirent[]> {
+  return withPinned(folder, async ({ path: place, isInPlace }) => {
+    const entries = await listDirStrict(place, max);
+    if (!(await isInPlace())) throw new Refusal(OUTSIDE);
+    return entries;
+  });
 }
 
 function shownPaths(found: string[], remark?: string): string {

@@ -6,10 +6,11 @@ import {
   type FilesContentBlock,
   refusal,
 } from '../../bridge/files/contract.ts';
+import { statInPlace } from '../../foundation/files/pinned-path.ts';
 import { probe, Uninspectable } from '../../foundation/paths/file-probes.ts';
 import { type PathRules, toGrantRelative } from '../../foundation/paths/path-keys.ts';
 import { isRecord } from '../../foundation/text/value-guards.ts';
-import { type IdentifiedStat, NOT_FOUND, resolveInGrant, stillNames } from '../../policy/path-verdict.ts';
+import { NOT_FOUND, resolveInGrant, stillNames } from '../../policy/path-verdict.ts';
 import type { FilesChild } from './files-child.ts';
 import type { FolderGrant, FolderGrantRecords } from './folder-grant-records.ts';
 
@@ -38,11 +39,10 @@ const STOPPED = refusal('HOST_UNAVAILABLE', 'The desktop file host stopped befor
 export interface LocalFileToolsDeps {
   grants: Pick<FolderGrantRecords, 'get' | 'holds' | 'wasRevoked'>;
   ensureChild(): Promise<FilesChild | null>;
-  stat(path: string): Promise<IdentifiedStat>;
 }
 
 /** Answers the page's local-file tools from the files server. Each path is judged before and after it was read. */
-export function createLocalFileTools({ grants, ensureChild, stat }: LocalFileToolsDeps) {
+export function createLocalFileTools({ grants, ensureChild }: LocalFileToolsDeps) {
   return async (owner: number, request: FilesCallRequest): Promise<FilesCallResult> => {
     const grant = grants.get(request.grantId);
     if (grant?.ownerId !== owner || grant.sessionId !== request.sessionId) {
@@ -59,7 +59,7 @@ export function createLocalFileTools({ grants, ensureChild, stat }: LocalFileToo
   async function read(grant: FolderGrant, { name, args }: FilesCallRequest): Promise<FilesCallResult> {
     const verdict = await resolveInGrant(grant.root, args.path);
     if (!verdict.ok) return verdict;
-    const seen = await probe(stat, verdict.absolute);
+    const seen = await probe(statInPlace, verdict.absolute);
     if (!seen) return NOT_FOUND;
 
     const child = await ensureChild();
@@ -69,7 +69,7 @@ export function createLocalFileTools({ grants, ensureChild, stat }: LocalFileToo
       .catch(() => null);
     if (!answer) return grants.holds(grant) ? STOPPED : REVOKED_MEANWHILE;
 
-    const after = await stillNames(grant.root, args.path, verdict.absolute, seen, stat);
+    const after = await stillNames(grant.root, args.path, verdict.absolute, seen, statInPlace);
     if (!after.ok) return after;
     if (!grants.holds(grant)) return REVOKED_MEANWHILE;
     const content = shapeContent(name, grant.root, answer.content);
