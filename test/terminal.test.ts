@@ -54,7 +54,7 @@ beforeAll(async () => {
   const origins = resolveDesktopOrigins({ desktopTargetUrl: site.origin });
   terminals = wireTestTerminal(person.folder, {
     senders: createPageSenders({ ...shell, origins }),
-    quit: { steps: {} as never, onResume() {}, onTeardown() {} },
+    quit: { join() {} },
   });
 });
 afterAll(async () => {

@@ -6,6 +6,7 @@ import { type Person, personNamed } from '../../local-services/people.ts';
 import { createTestBrowser } from '../../local-services/testing/test-computer.ts';
 import { DEVICE_CHANNELS, type DeviceState } from '../../src/bridge/device/contract.ts';
 import { createDeviceSettings } from '../../src/main/device/settings.ts';
+import { noFolderBranches } from '../../src/main/folders/files-host.ts';
 import { type FolderHub, wireFolders } from '../../src/main/folders/files-wiring.ts';
 import { noSeparateCopies } from '../../src/main/folders/separate-copies.ts';
 import { createPageSession } from '../../src/main/identity/testing/page-session.ts';
@@ -76,7 +77,7 @@ export async function startDeviceApp(services: LocalServices) {
     policy,
     signIn: { origin: services.urls.auth, fetch },
     copies: noSeparateCopies,
-    branches: { track() {}, of: () => null, onChange() {} },
+    branches: noFolderBranches,
     copySteps: createCopySteps(),
     questions: { withdrawAll() {}, pageGone() {} },
     device: { commandRunningIn: root => device.commandRunningIn(root), refresh: () => device.refresh() },
@@ -86,7 +87,6 @@ export async function startDeviceApp(services: LocalServices) {
       device.principalChanged(before, after);
       device.refresh();
     },
-    onWindowClosed() {},
   });
   const device = wireDeviceHost({
     startup: { platform, origins },

@@ -9,7 +9,7 @@ import type { DevicePolicy } from '../../policy/device-policy.ts';
 import { statIdentified } from '../../policy/path-verdict.ts';
 import { HELD_POLICY } from '../../policy/policy-views.ts';
 import type { FilesChild } from './files-child.ts';
-import { createFilesHost } from './files-host.ts';
+import { createFilesHost, noFolderBranches } from './files-host.ts';
 import type { GrantWish } from './files-host-contract.ts';
 
 const ADA = '1:1:1';
@@ -46,7 +46,7 @@ function createHost({ everGrantedBefore = [] as string[] | null } = {}) {
     policy: () => told.policy,
     everGrantedBefore: () => everGrantedBefore,
     onEverGranted: () => told.saves,
-    branches: { track() {}, of: () => null, onChange() {} },
+    branches: noFolderBranches,
     spawn: async (roots): Promise<FilesChild> => ({
       pid: 1,
       async callTool(name, args) {

@@ -9,15 +9,13 @@ export interface FilesWindowsDeps {
   binding: Pick<FilesPrincipalBinding, 'forget'>;
   dropPickerHint(owner: number): void;
   dropTerminals(owner: number): void;
-  /** The window's page has gone for good. */
-  onClosed(owner: number): void;
-  /** Its folders have gone too. */
+  /** The window's page has gone for good, and its folders with it. */
   onDropped(): void;
 }
 
 /** The windows whose pages ask about folders, and what the end of a page or a document takes with it. */
 export function createFilesWindows(deps: FilesWindowsDeps): FilesWindows & PageRegistrations {
-  const { files, questions, binding, dropPickerHint, dropTerminals, onClosed, onDropped } = deps;
+  const { files, questions, binding, dropPickerHint, dropTerminals, onDropped } = deps;
   const owners = new Set<number>();
   const endingPages = new Set<number>();
   const holdingPages = new Set<number>();
@@ -32,7 +30,6 @@ export function createFilesWindows(deps: FilesWindowsDeps): FilesWindows & PageR
       forgetRegistrations(owner);
       questions.pageGone(owner);
       dropTerminals(owner);
-      onClosed(owner);
       files.dropOwner(owner).then(onDropped, onDropped);
       binding.forget(owner);
       dropPickerHint(owner);

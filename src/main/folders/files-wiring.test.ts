@@ -11,6 +11,7 @@ import { resolveDesktopOrigins } from '../../policy/origins.ts';
 import { createCopySteps } from '../quit/copy-steps.ts';
 import { createPageSenders } from '../requests/page-senders.ts';
 import { handleFilesRequests } from './files-handlers.ts';
+import { noFolderBranches } from './files-host.ts';
 import { type FolderHub, wireFolders } from './files-wiring.ts';
 import type { FolderFlows } from './folder-flows-contract.ts';
 import { noSeparateCopies } from './separate-copies.ts';
@@ -77,14 +78,13 @@ function startApp() {
     policy: { current: () => ({}) },
     signIn: { origin: services.urls.auth, fetch },
     copies: noSeparateCopies,
-    branches: { track() {}, of: () => null, onChange() {} },
+    branches: noFolderBranches,
     copySteps: createCopySteps(),
     questions,
     device: { commandRunningIn: () => false, refresh: note('refresh') },
     terminals: { busyIn: () => false, dropOwner: note('terminals'), reconcile() {} },
     onPrincipalApplied: ({ before, after, why }) =>
       void happened.push(`${before} to ${after} ${why ?? ''}`.trim()),
-    onWindowClosed: note('closed'),
   });
   const { files, remembered } = folders;
   const flows: Partial<FolderFlows> = {
@@ -200,7 +200,7 @@ test('grants outlive a reload of the page, not its window', async () => {
     0,
     null,
   ]);
-  expect(app.happened).toEqual(['page gone', 'terminals', 'closed']);
+  expect(app.happened).toEqual(['page gone', 'terminals']);
   await vi.waitFor(() => expect(app.happened.at(-1)).toBe('refresh'));
 });
 

@@ -42,7 +42,6 @@ export interface FolderWiringDeps {
   };
   /** After the folders followed: tokens, device, mark, user report, terminals. */
   onPrincipalApplied(change: PrincipalChange): void;
-  onWindowClosed(owner: number): void;
 }
 
 /** Everything about conversations' folders that other hosts and the folder flows ask. */
@@ -110,7 +109,6 @@ export function wireFolders(deps: FolderWiringDeps) {
     binding,
     dropPickerHint: dropHint,
     dropTerminals: terminals.dropOwner,
-    onClosed: deps.onWindowClosed,
     onDropped: device.refresh,
   });
 

@@ -1,8 +1,8 @@
-import type { MenuItem, PlatformName, Tray, TrayMaker } from '../../platform/contract.ts';
+import type { MenuItem, PlatformName, Tray } from '../../platform/contract.ts';
+import type { DeviceSettings } from '../device/settings.ts';
 import { logWarning } from '../log.ts';
-import { needsTray } from '../start/install-kind.ts';
-import type { ShellState } from '../start/shell-state.ts';
-import type { RevealHold } from '../window/reveal-hold.ts';
+import { MACHINE_START_ARG, needsTray } from '../start/install-kind.ts';
+import { APP_DISPLAY_NAME, type Startup } from '../start/startup.ts';
 
 const TRAY_INTRO = {
   title: 'Larkpin runs in the system tray',
@@ -10,53 +10,52 @@ const TRAY_INTRO = {
     "Larkpin keeps running when you close the window. Click its icon in the system tray to open it again, or right-click it to quit. Don't see it? Select ^ next to the clock.",
 };
 
-export interface TrayActions {
+export interface TrayDeps {
+  startup: Pick<Startup, 'platform' | 'state' | 'revealHold' | 'installedCopy' | 'icon'>;
+  settings: Pick<DeviceSettings, 'notifications' | 'trayIntroduced' | 'setTrayIntroduced'>;
+  /** Brings the app forward. */
   open(): void;
-  quit(): void;
-}
-
-/** The icon's own menu. The device switches stand between the two separators. */
-export function trayMenu({ open, quit }: TrayActions, switches: readonly MenuItem[] = []): MenuItem[] {
-  const separator: MenuItem = { type: 'separator' };
-  return [
-    { label: 'Open Vell', click: open },
-    separator,
-    ...(switches.length > 0 ? [...switches, separator] : []),
-    { label: 'Quit Larkpin', click: quit },
-  ];
-}
-
-export interface TrayDeps extends TrayActions {
-  maker: TrayMaker;
-  platform: PlatformName;
-  state: ShellState;
-  revealHold: RevealHold;
-  iconPath: string;
-  toolTip: string;
-  introduction: IntroductionFacts & { record(): void };
 }
 
 /** Puts the app's icon into the tray; where there is none, no window may stay hidden. */
-export async function showTray(deps: TrayDeps): Promise<void> {
-  const { platform, state, revealHold } = deps;
-  const tray = await createTray(deps);
-  state.tray = tray;
+export async function showTray({ startup, settings, open }: TrayDeps): Promise<void> {
+  const { platform, state, revealHold, installedCopy, icon } = startup;
+  const { app } = platform;
+  const tray = await createTray(() => platform.tray.create(icon('tray')));
   state.trayState = tray ? 'made' : 'none';
   if (!tray) {
-    if (needsTray(platform)) revealHold.trayUnavailable(state.appWindows());
-    return;
+    if (!needsTray(app.platform)) return;
+    state.hiddenStartPending = false;
+    return revealHold.trayUnavailable(state.appWindows());
   }
-  tray.setToolTip(deps.toolTip);
-  tray.setContextMenu(trayMenu(deps));
-  if (platform !== 'darwin') tray.onClick(deps.open);
-  if (!shouldIntroduceTray(platform, deps.introduction)) return;
-  tray.displayBalloon(TRAY_INTRO);
-  deps.introduction.record();
+  tray.setToolTip(APP_DISPLAY_NAME);
+  tray.setContextMenu(trayMenu({ open, quit: () => app.quit() }));
+  if (app.platform !== 'darwin') tray.onClick(open);
+
+  const introduce = (machineStart: boolean) => {
+    const facts = {
+      platform: app.platform,
+      installed: installedCopy.installed,
+      introduced: settings.trayIntroduced(),
+      notifications: settings.notifications(),
+      machineStart,
+    };
+    if (!shouldIntroduceTray(facts)) return;
+    tray.displayBalloon(TRAY_INTRO);
+    settings.setTrayIntroduced();
+  };
+  const machineStart = app.argv.includes(MACHINE_START_ARG);
+  if (machineStart) state.introduceOnOwnLaunch = () => introduce(false);
+  introduce(machineStart);
 }
 
-async function createTray({ maker, iconPath }: TrayDeps): Promise<Tray | null> {
+export function trayMenu({ open, quit }: { open(): void; quit(): void }): MenuItem[] {
+  return [{ label: 'Open Vell', click: open }, { type: 'separator' }, { label: 'Quit Larkpin', click: quit }];
+}
+
+async function createTray(make: () => Promise<Tray>): Promise<Tray | null> {
   try {
-    return await maker.create(iconPath);
+    return await make();
   } catch (error) {
     logWarning(`the tray icon was not created: ${error instanceof Error ? error.name : 'error'}`);
     return null;
@@ -64,6 +63,7 @@ async function createTray({ maker, iconPath }: TrayDeps): Promise<Tray | null> {
 }
 
 export interface IntroductionFacts {
+  platform: PlatformName;
   installed: boolean;
   introduced: boolean;
   notifications: boolean;
@@ -71,7 +71,7 @@ export interface IntroductionFacts {
 }
 
 /** Windows hides new icons behind an arrow: the person is told once where the app has gone. */
-export function shouldIntroduceTray(platform: PlatformName, facts: IntroductionFacts): boolean {
-  const { installed, introduced, notifications, machineStart } = facts;
+export function shouldIntroduceTray(facts: IntroductionFacts): boolean {
+  const { platform, installed, introduced, notifications, machineStart } = facts;
   return platform === 'win32' && installed && !introduced && notifications && !machineStart;
 }

@@ -6,8 +6,6 @@ export interface QuitHoldOptions {
   /** The work that a quit waits for. Its failure does not stop the quit. */
   flushStore(): Promise<unknown>;
   timeoutMs: number;
-  /** The work has ended and the quit was cancelled meanwhile: the app goes on. */
-  onCancelled(): void;
   timers?: Timers;
 }
 
@@ -15,10 +13,7 @@ export interface QuitHoldOptions {
  * Holds the first quit request back until the work before it has ended, then asks again. The handler listens to
  * the app's quit requests.
  */
-export function createFlushBeforeQuit(
-  quit: () => void,
-  { flushStore, timeoutMs, onCancelled, timers }: QuitHoldOptions,
-) {
+export function createFlushBeforeQuit(quit: () => void, { flushStore, timeoutMs, timers }: QuitHoldOptions) {
   let state: 'idle' | 'flushing' | 'flushed' = 'idle';
   let cancelled = false;
 
@@ -39,7 +34,6 @@ export function createFlushBeforeQuit(
     if (cancelled) {
       cancelled = false;
       state = 'idle';
-      onCancelled();
       return;
     }
     state = 'flushed';

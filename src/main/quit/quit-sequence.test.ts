@@ -16,15 +16,18 @@ beforeEach(() => {
     flushCookies: async () => happened.push('cookies'),
     setQuitting: quitting => happened.push(`quitting ${quitting}`),
   });
-  quit.steps.stopDevices = () =>
-    new Promise(resolve => {
-      devicesEnd = () => resolve(happened.push('devices'));
-    });
-  quit.steps.releaseToolGrant = async () => happened.push('tool grant');
-  quit.steps.resumeDesktopControl = () => happened.push('desktop control resumed');
-  quit.onResume(() => happened.push('terminals resumed'));
-  quit.onResume(() => happened.push('devices resumed'));
-  quit.onTeardown(() => happened.push('torn down'));
+  quit.join({ resume: () => happened.push('terminals resumed'), dispose: () => happened.push('torn down') });
+  quit.join({
+    stop: () =>
+      new Promise(resolve => {
+        devicesEnd = () => resolve(happened.push('devices'));
+      }),
+    release: async () => happened.push('tool grant'),
+    resume: () => happened.push('devices resumed'),
+    dispose() {
+      throw new Error('stuck');
+    },
+  });
 });
 
 /** Lets everything that is ready run. */
@@ -43,7 +46,7 @@ describe('a quit', () => {
   });
 
   test('goes on when a part fails to stop', async () => {
-    quit.steps.stopDevices = () => Promise.reject(new Error('stuck'));
+    quit.join({ stop: () => Promise.reject(new Error('stuck')) });
     recorded.platform.app.quit();
     await settle();
     expect(recorded.exits).toEqual([0]);
@@ -55,13 +58,7 @@ describe('a quit', () => {
     expect(quit.cancelPendingQuit()).toBe(true);
     devicesEnd();
     await settle();
-    expect(happened).toEqual([
-      'cookies',
-      'terminals resumed',
-      'devices resumed',
-      'devices',
-      'desktop control resumed',
-    ]);
+    expect(happened).toEqual(['cookies', 'terminals resumed', 'devices resumed', 'devices']);
     expect(recorded.exits).toEqual([]);
   });
 
@@ -81,12 +78,7 @@ describe('a quit', () => {
     devicesEnd();
     await settle();
     expect(recorded.exits).toEqual([]);
-    expect(happened.slice(-4)).toEqual([
-      'quitting false',
-      'terminals resumed',
-      'devices resumed',
-      'desktop control resumed',
-    ]);
+    expect(happened.slice(-3)).toEqual(['quitting false', 'terminals resumed', 'devices resumed']);
   });
 });
 

@@ -1,6 +1,8 @@
 import { boundedCall } from '../../foundation/async/bounded-call.ts';
 import type { Timers } from '../../foundation/async/timers.ts';
+import { describeUnknownError } from '../../foundation/redaction/describe-error.ts';
 import type { AppProcess } from '../../platform/contract.ts';
+import { logWarning } from '../log.ts';
 import { createFlushBeforeQuit } from './quit-hold.ts';
 
 const COOKIE_FLUSH_MS = 1_500;
@@ -9,19 +11,16 @@ export const QUIT_DEVICE_WAIT_MS = 2 * EXECUTOR_EXIT_GRACE_MS;
 export const TOOL_GRANT_QUIT_WAIT_MS = 30_000;
 export const QUIT_WORK_MS = QUIT_DEVICE_WAIT_MS + TOOL_GRANT_QUIT_WAIT_MS + COOKIE_FLUSH_MS;
 
-/**
- * What a quit stops, and what a cancelled quit starts again. Each host fills in its own steps as it is built, so
- * that a quit asked for before a host exists passes it at once.
- */
-export interface QuitSteps {
-  stopDevices(): Promise<unknown>;
-  stopTerminals(): Promise<unknown>;
-  finishCopySteps(): Promise<unknown>;
-  stopLoginPath(): Promise<unknown>;
-  stopDesktopControl(): Promise<unknown>;
-  resumeDesktopControl(): void;
-  /** Windows: gives back what confined commands may use of the person's tools. */
-  releaseToolGrant(): Promise<unknown>;
+/** What a host of the main process has to do with a quit. */
+export interface QuitPart {
+  /** Ends what runs and takes nothing new. The quit waits for it. */
+  stop?(): Promise<unknown>;
+  /** Takes back what the stopped parts were given to work with, once all of them have ended. */
+  release?(): Promise<unknown>;
+  /** The app goes on after all: the quit was cancelled, or a page refused it. */
+  resume?(): unknown;
+  /** The app ends now: only what is done at once is done. */
+  dispose?(): unknown;
 }
 
 export interface QuitSequenceDeps {
@@ -32,78 +31,61 @@ export interface QuitSequenceDeps {
   timers?: Timers;
 }
 
-/** The one way out of the app: hold the quit, stop everything, ask again, tear down. */
+/**
+ * The one way out of the app: hold the quit, stop every part, ask again, tear down. Hosts join as they are built,
+ * so a quit that comes before a host exists does not wait for it.
+ */
 export function createQuitSequence({ app, flushCookies, setQuitting, timers }: QuitSequenceDeps) {
-  const steps: QuitSteps = {
-    stopDevices: async () => {},
-    stopTerminals: async () => {},
-    finishCopySteps: async () => {},
-    stopLoginPath: async () => {},
-    stopDesktopControl: async () => {},
-    resumeDesktopControl: () => {},
-    releaseToolGrant: async () => {},
-  };
-  const resumes: (() => void)[] = [];
-  const teardowns: (() => void)[] = [];
+  const parts: QuitPart[] = [];
 
   const hold = createFlushBeforeQuit(() => app.quit(), {
-    flushStore: stopEverything,
+    flushStore: () => Promise.all([flushSignIn(), stopParts()]),
     timeoutMs: QUIT_WORK_MS,
-    onCancelled: () => steps.resumeDesktopControl(),
     ...(timers && { timers }),
   });
   app.onBeforeQuit(hold);
-  app.onWillQuit(() => {
-    for (const tearDown of teardowns) tearDown();
-  });
+  // The last that came may lean on the first.
+  app.onWillQuit(() => inEach([...parts].reverse(), 'dispose'));
   // A page kept its document in reply to the final quit: the app goes on with everything it had.
   app.onQuitRefused(() => {
     setQuitting(false);
-    resumeAll();
-    steps.resumeDesktopControl();
+    inEach(parts, 'resume');
   });
 
-  async function stopEverything(): Promise<void> {
-    await Promise.all([
-      boundedCall(flushCookies, COOKIE_FLUSH_MS, 'cookie store flush before quit', timers).catch(() => {}),
-      stopDevicesAndTerminals(),
-      steps.finishCopySteps(),
-      steps.stopLoginPath(),
-      steps.stopDesktopControl(),
-    ]);
+  async function flushSignIn(): Promise<void> {
+    await boundedCall(flushCookies, COOKIE_FLUSH_MS, 'cookie store flush before quit', timers).catch(
+      () => {},
+    );
   }
 
-  async function stopDevicesAndTerminals(): Promise<void> {
-    await Promise.all([steps.stopDevices(), steps.stopTerminals()]);
-    // A quit cancelled meanwhile has resumed the executors: they still need what this would take from them.
+  async function stopParts(): Promise<void> {
+    await Promise.all(parts.map(async part => part.stop?.()));
+    // A quit cancelled meanwhile has resumed the parts: they still need what this would take from them.
     if (hold.isCancelled()) return;
-    await boundedCall(
-      steps.releaseToolGrant,
-      TOOL_GRANT_QUIT_WAIT_MS,
-      'tool grant release before quit',
-      timers,
-    ).catch(() => {});
-  }
-
-  function resumeAll(): void {
-    for (const resume of resumes) resume();
-  }
-
-  /** True when a quit was under way and the app now goes on. */
-  function cancelPendingQuit(): boolean {
-    if (!hold.cancelPendingQuit()) return false;
-    resumeAll();
-    return true;
+    const release = () => Promise.all(parts.map(async part => part.release?.()));
+    await boundedCall(release, TOOL_GRANT_QUIT_WAIT_MS, 'tool grant release before quit', timers).catch(
+      () => {},
+    );
   }
 
   return {
-    steps,
-    cancelPendingQuit,
-    /** What starts again when a quit is cancelled, in the order added. */
-    onResume: (resume: () => void) => void resumes.push(resume),
-    /** What ends with the app, in the order added. Runs synchronously. */
-    onTeardown: (tearDown: () => void) => void teardowns.push(tearDown),
+    join: (part: QuitPart) => void parts.push(part),
+    /** True when a quit was under way and the app now goes on. */
+    cancelPendingQuit(): boolean {
+      if (!hold.cancelPendingQuit()) return false;
+      inEach(parts, 'resume');
+      return true;
+    },
   };
 }
 
 export type QuitSequence = ReturnType<typeof createQuitSequence>;
+
+/** One part's fault keeps no other from its turn. */
+function inEach(parts: readonly QuitPart[], step: 'resume' | 'dispose'): void {
+  for (const part of parts) {
+    void (async () => part[step]?.())().catch(error =>
+      logWarning(`a part of the app did not ${step} at a quit: `, describeUnknownError(error)),
+    );
+  }
+}

@@ -3,7 +3,9 @@ import { BROWSER_EXTENSION_CHANNELS } from '../../bridge/browser-extension/contr
 import { CUSTOMIZE_CHANNELS } from '../../bridge/customize/contract.ts';
 import { DEVICE_SWITCH_CHANNELS } from '../../bridge/device-switches/contract.ts';
 import { NOTIFICATION_CHANNELS } from '../../bridge/notifications/contract.ts';
-import { UPDATE_CHANNELS } from '../../bridge/updates/contract.ts';
+import { INITIAL_UPDATE_STATE, UPDATE_CHANNELS, type UpdateState } from '../../bridge/updates/contract.ts';
+import { noUpdatesMessage } from '../start/install-kind.ts';
+import type { Startup } from '../start/startup.ts';
 import type { PageSenders } from './page-senders.ts';
 
 const NO_IMPORT = { ok: false, error: 'Import is not available here.' };
@@ -11,8 +13,6 @@ const NO_CUSTOMIZE = { ok: false, error: 'Customize is not available just now.' 
 
 /** What a page hears of features that this build does not carry: the answer of a feature that is off. */
 const ANSWERS: readonly (readonly [channel: string, answer: unknown])[] = [
-  [UPDATE_CHANNELS.getState, { status: 'idle' }],
-  [UPDATE_CHANNELS.check, { status: 'idle' }],
   [UPDATE_CHANNELS.install, undefined],
   [BROWSER_EXTENSION_CHANNELS.installed, 'unknown'],
   [AGENT_IMPORT_CHANNELS.detect, NO_IMPORT],
@@ -44,6 +44,18 @@ const ANSWERS: readonly (readonly [channel: string, answer: unknown])[] = [
   [NOTIFICATION_CHANNELS.pendingAsk, null],
 ];
 
-export function answerUnavailableFeatures({ handleOwned }: PageSenders): void {
+export function answerUnavailableFeatures(
+  { handleOwned }: PageSenders,
+  {
+    platform: { app },
+    installedCopy,
+    moveOffered,
+  }: Pick<Startup, 'platform' | 'installedCopy' | 'moveOffered'>,
+): void {
   for (const [channel, answer] of ANSWERS) handleOwned(channel, answer, () => answer);
+
+  const message = noUpdatesMessage({ ...installedCopy, packaged: app.packaged, moveOffered });
+  const updates: UpdateState = { status: 'unsupported', message };
+  handleOwned(UPDATE_CHANNELS.getState, INITIAL_UPDATE_STATE, () => updates);
+  handleOwned(UPDATE_CHANNELS.check, INITIAL_UPDATE_STATE, () => updates);
 }

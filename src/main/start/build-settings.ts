@@ -18,7 +18,7 @@ export function buildSettings(packaged: boolean, env: NodeJS.ProcessEnv): BuildS
     apiBaseUrl: from('LARKPIN_API_BASE_URL') ?? (packaged ? 'https://api.corvanta.example' : undefined),
     desktopTargetUrl: from('DESKTOP_TARGET_URL'),
     desktopApiTarget: from('DESKTOP_API_TARGET'),
-    crashReportDsn: '',
+    crashReportDsn: from('LARKPIN_CRASH_REPORT_DSN') ?? '',
     supportAddress: 'support@corvanta.example',
     legacyLoginItemName: 'ai.corvanta.larkpin',
   };

@@ -7,6 +7,7 @@ import type { Startup } from './startup.ts';
 
 const REPORT_FLUSH_MS = 2_000;
 const STARTUP_LOG_CHARS = 2_000;
+const SHELL_LOST_TITLE = 'Dovra has to close';
 
 /** The running app, as the process's own events reach it. */
 export interface Shell {
@@ -31,13 +32,19 @@ export async function dispatch(startup: Startup, createShell: () => Shell): Prom
   app.onSecondInstance(argv => {
     if (launchedHidden({ platform: app.platform, argv })) return;
     if (shell.cancelQuit()) state.quitting = false;
-    state.personLaunched = true;
+    const introduce = state.introduceOnOwnLaunch;
+    state.introduceOnOwnLaunch = null;
+    introduce?.();
     shell.open();
   });
   app.onAllWindowsClosed(() => {
     if (app.platform !== 'darwin' && state.presence !== 'collector') app.quit();
   });
   app.onActivate(shell.open);
+  app.onShellLost(async sentence => {
+    await dialogs.errorBox(SHELL_LOST_TITLE, sentence).catch(() => {});
+    app.quit();
+  });
 
   const start = async () => {
     await app.whenReady();

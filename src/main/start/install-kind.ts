@@ -21,6 +21,11 @@ export interface InstalledCopy {
 
 export type InstallType = 'dev' | 'msix' | 'nsis' | 'mac-managed' | 'mac-dmg';
 
+/** Windows keeps the programs of its packages in a folder of this name. */
+export function isStorePackage(platform: PlatformName, execPath: string): boolean {
+  return platform === 'win32' && /\\WindowsApps\\/i.test(execPath);
+}
+
 export interface InstalledReleaseFacts {
   packaged: boolean;
   /** Started with a data folder of its own. */

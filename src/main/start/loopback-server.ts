@@ -1,8 +1,10 @@
 import { createServer, type Server } from 'node:https';
+import { join } from 'node:path';
 import httpProxy from 'http-proxy';
 import sirv from 'sirv';
 import { errorCode } from '../../foundation/text/value-guards.ts';
-import type { LoopbackCertificate } from './loopback-certificate.ts';
+import type { AppProcess } from '../../platform/contract.ts';
+import { getLoopbackCert, type LoopbackCertificate } from './loopback-certificate.ts';
 
 const LOOPBACK_PORT = 5174;
 const BACKEND_PREFIXES = [
@@ -59,9 +61,14 @@ export function createLoopbackServer({ webBuild, apiTarget, key, cert }: Loopbac
 }
 
 /** Listens where the developer's window looks; says in words why it cannot. */
-export async function startLoopback(options: () => Promise<LoopbackServerOptions>): Promise<void> {
+export async function startLoopback(
+  app: Pick<AppProcess, 'path' | 'mainScriptFolder'>,
+  apiTarget: string,
+): Promise<void> {
   try {
-    const server = createLoopbackServer(await options());
+    const certificate = await getLoopbackCert(app.path('userData'));
+    const webBuild = join(app.mainScriptFolder, '..', '..', 'chat', 'dist');
+    const server = createLoopbackServer({ ...certificate, webBuild, apiTarget });
     await new Promise<void>((resolve, reject) => {
       server.once('error', reject);
       server.listen(LOOPBACK_PORT, '127.0.0.1', resolve);

@@ -9,9 +9,15 @@ import { isExternalAddress, resolveRunOrigins } from '../../policy/origins.ts';
 import { createNativeDialogs } from '../window/native-dialogs.ts';
 import { createRevealHold } from '../window/reveal-hold.ts';
 import { createSleepWatch } from '../window/sleep-watch.ts';
-import { firstUsableWindow, focusExistingWindow } from '../window/usable-windows.ts';
 import { buildSettings } from './build-settings.ts';
-import { type InstalledCopy, iconFile, isInstalledRelease, windowsAppUserModelId } from './install-kind.ts';
+import {
+  type InstalledCopy,
+  iconFile,
+  isInstalledRelease,
+  isStorePackage,
+  offersMoveToApplications,
+  windowsAppUserModelId,
+} from './install-kind.ts';
 import { createShellState } from './shell-state.ts';
 
 export const APP_DISPLAY_NAME = 'Dovra';
@@ -46,18 +52,22 @@ export function createStartup({ platform, env, exists }: StartupFacts) {
     packaged: app.packaged,
     forceLoopback: env.DESKTOP_FORCE_LOOPBACK,
   });
+  const copy = {
+    platform: app.platform,
+    packaged: app.packaged,
+    ownProfile: app.userDataDirGiven,
+    execPath: app.executablePath,
+    windowsStore: isStorePackage(app.platform, app.executablePath),
+  };
+  const installed = isInstalledRelease({
+    ...copy,
+    exists,
+    inApplicationsFolder: () => app.inApplicationsFolder(),
+  });
   const installedCopy: InstalledCopy = {
     platform: app.platform,
-    installed: isInstalledRelease({
-      packaged: app.packaged,
-      ownProfile: app.userDataDirGiven,
-      platform: app.platform,
-      windowsStore: false,
-      execPath: app.executablePath,
-      exists,
-      inApplicationsFolder: () => app.inApplicationsFolder(),
-    }),
-    windowsStore: false,
+    installed,
+    windowsStore: copy.windowsStore,
     packageFamily: null,
     rootInstalled: false,
     collectorMoves: false,
@@ -68,9 +78,8 @@ export function createStartup({ platform, env, exists }: StartupFacts) {
   const state = createShellState({
     platform: app.platform,
     argv: app.argv,
-    allWindows: () => platform.windows.all(),
+    appWindows: () => platform.windows.all(),
   });
-  const revealHold = createRevealHold();
 
   return {
     platform,
@@ -79,8 +88,10 @@ export function createStartup({ platform, env, exists }: StartupFacts) {
     origins,
     useLoopback,
     installedCopy,
+    /** macOS: this copy runs from where it was downloaded, and may move itself to where apps belong. */
+    moveOffered: offersMoveToApplications({ ...copy, installed }),
     state,
-    revealHold,
+    revealHold: createRevealHold(),
     sleepWatch: createSleepWatch(),
     dialogs: createNativeDialogs({
       title: APP_DISPLAY_NAME,
@@ -92,15 +103,6 @@ export function createStartup({ platform, env, exists }: StartupFacts) {
     /** Hands https, http and mailto addresses to the system; everything else goes nowhere. */
     openExternalIfSafe(url: string): void {
       if (isExternalAddress(url)) platform.openExternal(url).catch(() => {});
-    },
-
-    /** Brings the app's window forward, or opens one. `openWindow` is the guarded way to a new window. */
-    openLarkpin(openWindow: () => void): void {
-      if (state.presence === 'collector') return;
-      state.hiddenStartPending = false;
-      const window = firstUsableWindow(state.appWindows());
-      if (window) revealHold.release(window);
-      if (!focusExistingWindow(window)) openWindow();
     },
   };
 }

@@ -31,7 +31,7 @@ beforeEach(() => {
   external = [];
   signIns = [];
   revealHold = createRevealHold();
-  state = createShellState({ platform: 'linux', argv: [], allWindows: recorded.platform.windows.all });
+  state = createShellState({ platform: 'linux', argv: [], appWindows: recorded.platform.windows.all });
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -54,7 +54,6 @@ function openWindow(prepare: (page: ReturnType<typeof recorded.recordOf>['page']
       signIn: (_challenge, signal) => new Promise(finish => signIns.push({ signal, finish })),
     }),
     openExternalIfSafe: url => void external.push(url),
-    onSessionEnd() {},
     paths: { icon: 'icon.png', bridgeScript: 'page-bridge.js' },
     supportAddress: 'help@vell.test',
   });

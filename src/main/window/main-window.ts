@@ -31,8 +31,6 @@ export interface MainWindowDeps {
   crashReporter: CrashReporter;
   browserSignIn: BrowserSignIn;
   openExternalIfSafe(url: string): void;
-  /** Windows: the account logs off or the computer ends. */
-  onSessionEnd(): void;
   paths: { icon: string; bridgeScript: string };
   supportAddress: string;
 }
@@ -84,7 +82,10 @@ export function createMainWindows(deps: MainWindowDeps) {
       event.preventDefault();
       revealHold.hide(window);
     });
-    window.onSessionEnd(deps.onSessionEnd);
+    // Windows asks no app twice: the account logs off or the computer ends.
+    window.onSessionEnd(() => {
+      state.quitting = true;
+    });
     contents.onContextMenu(params => {
       const items = contextMenuTemplate(params, {
         replaceMisspelling: word => contents.replaceMisspelling(word),

@@ -35,7 +35,7 @@ export interface DeviceWiringDeps {
   policy: Pick<PolicyWatch, 'current' | 'firstRead'>;
   bypass: BypassRecord;
   keepAwake: Pick<KeepAwake, 'hold'>;
-  quit: QuitSequence;
+  quit: Pick<QuitSequence, 'join'>;
   /** The PATH of the person's login shell, once it is read. */
   loginPath(): Promise<string | null>;
   terminals: { enforcePolicy(): void };
@@ -96,9 +96,7 @@ export function wireDeviceHost(deps: DeviceWiringDeps): DeviceHost {
     onBypassLeft: deps.terminals.enforcePolicy,
   });
 
-  quit.steps.stopDevices = device.stopAll;
-  quit.onResume(() => void device.resumeAfterQuit());
-  quit.onTeardown(device.dispose);
+  quit.join({ stop: device.stopAll, resume: device.resumeAfterQuit, dispose: device.dispose });
   return device;
 }
 

@@ -28,7 +28,7 @@ export interface TerminalWiringDeps {
   settings: Pick<DeviceSettings, 'commands'>;
   /** The main process's own record of the person's choice, never the page's. */
   bypass: BypassRecord;
-  quit: Pick<QuitSequence, 'steps' | 'onResume' | 'onTeardown'>;
+  quit: Pick<QuitSequence, 'join'>;
 }
 
 /** The terminals of the workspace's pages, answering their requests and ending with the app. */
@@ -62,9 +62,11 @@ export function wireTerminal(deps: TerminalWiringDeps): TerminalHost {
   });
 
   handleTerminalRequests({ senders, windows, terminals });
-  quit.steps.stopTerminals = terminals.stopAll;
-  quit.onResume(terminals.resumeAfterQuit);
-  quit.onTeardown(terminals.dispose);
+  quit.join({
+    stop: terminals.stopAll,
+    resume: terminals.resumeAfterQuit,
+    dispose: terminals.dispose,
+  });
   return terminals;
 }
 

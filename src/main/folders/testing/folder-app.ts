@@ -19,7 +19,7 @@ import { createApplyPrincipal } from '../apply-principal.ts';
 import { createBoundedFolderReads } from '../bounded-folder-read.ts';
 import { createConversationFolderStore } from '../conversation-folder-store.ts';
 import { handleFilesRequests } from '../files-handlers.ts';
-import { createFilesHost } from '../files-host.ts';
+import { createFilesHost, noFolderBranches } from '../files-host.ts';
 import { createFilesWindows } from '../files-windows.ts';
 import { enforceFolderPolicy } from '../files-wiring.ts';
 import { createFolderFlows } from '../folder-flows.ts';
@@ -76,7 +76,7 @@ export function createFolderApp(home: string, repositories = createRecordedCopie
     policy: policy.current,
     everGrantedBefore: () => [],
     onEverGranted: () => true,
-    branches: { track() {}, of: () => null, onChange() {} },
+    branches: noFolderBranches,
     spawn: async roots => ({
       pid: 1,
       async callTool() {
@@ -135,7 +135,6 @@ export function createFolderApp(home: string, repositories = createRecordedCopie
     binding,
     dropPickerHint: dropHint,
     dropTerminals() {},
-    onClosed() {},
     onDropped() {},
   });
   const settings = createDeviceSettings({

@@ -53,7 +53,6 @@ export function wireTestTerminal(
     binding: { forget() {} },
     dropPickerHint() {},
     dropTerminals: owner => terminals.dropOwner(owner),
-    onClosed() {},
     onDropped() {},
   });
   const terminals = wireTerminal({
