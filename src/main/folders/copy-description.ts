@@ -2,9 +2,6 @@ import path from 'node:path';
 import { visibleFileName } from '../../bridge/visible-text.ts';
 import type { CopyRecord, CopyState, IncludeReport } from './separate-copies.ts';
 
-/** Where all separate copies lie, below the home folder. */
-export const WORKTREE_AREA = ['Larkpin', 'worktrees'] as const;
-
 /** Names, in the repository, the ignored files that its copies get too. */
 const INCLUDE_FILE = '.worktreeinclude';
 const MAX_NAMED = 20;

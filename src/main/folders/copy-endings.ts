@@ -4,11 +4,17 @@ import type { BypassRecord } from '../../policy/held-bypass-record.ts';
 import { bypassRecorded } from '../../policy/policy-views.ts';
 import type { PolicyWatch } from '../../policy/policy-watch.ts';
 import { logWarning } from '../log.ts';
-import { copyLabel, describeCopy, holdersOf, losesNothing, WORKTREE_AREA } from './copy-description.ts';
+import { copyLabel, describeCopy, holdersOf, losesNothing } from './copy-description.ts';
 import type { FilesHost } from './files-host-contract.ts';
 import type { StepGates } from './folder-flows-contract.ts';
 import type { FolderAsk, FolderQuestions } from './folder-questions.ts';
-import type { CopyRecord, CopyState, CopyStep, SeparateCopies } from './separate-copies.ts';
+import {
+  type CopyRecord,
+  type CopyState,
+  type CopyStep,
+  type SeparateCopies,
+  WORKTREE_AREA,
+} from './separate-copies.ts';
 
 export const COPY_RETRY_MS = 5_000;
 
@@ -160,7 +166,7 @@ export function createCopyEndings({ files, gates, copies, questions, policy, byp
     if (answer === null) return 'unfinished';
     if (answer !== 'merge') return 'done';
     // The person may have taken days to answer, and another conversation may have the copy by now.
-    const merged = await onCopy(async now => (isShared(now) ? 'done' : copies.merge(now)));
+    const merged = await onCopy(async now => (isShared(now) ? SHARED_MEANWHILE : copies.merge(now)));
     return report(merged, 'The copy was not merged');
   }
 
@@ -208,6 +214,8 @@ function endingKey({ principal, root }: CopyRecord): string {
 
 const BUSY =
   'A command or terminal is still running there, so the copy was kept. Stop it and end the conversation again.';
+const SHARED = 'Another of your conversations has it too, so it stays for that one.';
+const SHARED_MEANWHILE: CopyStep = { ok: false, error: SHARED };
 const BUSY_ASKS_AGAIN =
   'A command or terminal is still running there, so the copy was kept for now. Dovra asks about it again once that stops.';
 
@@ -224,7 +232,7 @@ function keptCopyQuestion(
   const detail = [
     describeCopy(state, copy),
     `It is the folder "${copyLabel(root)}" in ${area} in your home folder, on the branch ${visibleFileName(branch)}.`,
-    shared && 'Another of your conversations has it too, so it stays for that one.',
+    shared && SHARED,
     'Dovra never deletes it while it has work; remove it yourself once you no longer need that work.',
     mergeInto !== null && bypassOn && 'Bypass permissions are on, so Dovra did not ask to merge it.',
   ];

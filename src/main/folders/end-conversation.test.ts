@@ -75,13 +75,15 @@ describe('a deleted conversation', () => {
 
   test('a merge is not made once another conversation took the copy over', async () => {
     hasWork();
-    window.answer = async () => {
+    window.answer = async ({ options, dismiss }) => {
+      if (options.length === 1) return dismiss;
       app.repositories.copies.inherit(ADA, copy.root, SECOND);
       return 'merge';
     };
     await end(FIRST);
     await vi.waitFor(() => expect(record()).toMatchObject({ ended: true }));
     expect(app.repositories.merged).toEqual([]);
+    expect(window.messages().at(-1)).toBe('The copy was not merged');
   });
 
   test('a copy in which something runs waits for it, and the person hears of it once', async () => {

@@ -2,6 +2,7 @@ import { renameSync, rmSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createRestoreFolders } from './restore-folders.ts';
+import { noSeparateCopies } from './separate-copies.ts';
 import { createFolderApp, createHome, type FolderApp } from './testing/folder-app.ts';
 
 const [ADA, BEN] = ['1:1:1', '2:1:1'];
@@ -147,14 +148,14 @@ test('a separate copy that cannot be looked at is tried again alone, and stays t
   ]);
 });
 
-test('a folder on a share that does not answer in time is tried again later', async () => {
-  const { window, files, gates, remembered, policy, repositories } = await restart();
+test('on Windows a folder on a share that does not answer in time is tried again later', async () => {
+  const { window, files, gates, remembered, policy } = await restart();
   let answers = false;
   const { restoreFolders } = createRestoreFolders({
     files,
     remembered,
     policy,
-    copies: repositories.copies,
+    copies: noSeparateCopies,
     windows: { owners: new Set([window.owner]) },
     gates: {
       ...gates,

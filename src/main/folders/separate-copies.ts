@@ -1,5 +1,11 @@
+import { realpath } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import path from 'node:path';
 import type { LinkedGit } from '../../executor/contract/messages.ts';
 import type { FolderRead } from './files-host-contract.ts';
+
+/** Where all separate copies lie, below the home folder. */
+export const WORKTREE_AREA = ['Larkpin', 'worktrees'] as const;
 
 /** A separate copy of a repository, as it is recorded. */
 export interface CopyRecord {
@@ -48,7 +54,7 @@ export type CopyStep = { ok: true; kept?: string } | { ok: false; error: string 
  * just now. The answers from records are snapshots; those that change one answer whether it was saved.
  */
 export interface SeparateCopies {
-  /** The folder that holds all copies; null without a home folder. */
+  /** The folder that holds all copies, whether or not it is there; null when the home folder cannot be found. */
   copiesFolder(read?: FolderRead): Promise<string | null>;
   /** The folder itself when a copy can be made of it: a repository's top folder at its own real path. */
   topLevel(folder: string): Promise<string | null>;
@@ -94,7 +100,11 @@ export function entryHeldBy(
 
 /** An app that makes no copies: there are none, and no folder can have one. */
 export const noSeparateCopies: SeparateCopies = {
-  copiesFolder: async () => null,
+  async copiesFolder(read = look => look()) {
+    const home = homedir();
+    const found = await read(() => realpath(home), home).catch(() => null);
+    return found && path.join(found, ...WORKTREE_AREA);
+  },
   topLevel: async () => null,
   create: async () => ({ ok: false, error: 'This app makes no separate copies.' }),
   state: async () => ({ kind: 'unknown' }),
