@@ -61,7 +61,8 @@ test.each([
 test('the browser ends with an app that is killed, even while a page holds on', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'larkpin-killed-'));
   folders.push(folder);
-  const script = join(import.meta.dirname, `killed-${process.pid}.mjs`);
+  // As deep in the project as this file, where the bundle finds the packages and the extension.
+  const script = join(import.meta.dirname, `../../dist/tests/killed-${process.pid}.mjs`);
   folders.push(script);
   await build({
     stdin: {

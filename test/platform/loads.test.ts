@@ -1,3 +1,4 @@
+import type { ServerResponse } from 'node:http';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { PageContents } from '../../src/platform/contract.ts';
 import { once, serve, startTestShell, type TestShell, until } from './shell-under-test.ts';
@@ -9,7 +10,12 @@ let heard: string[];
 
 beforeAll(async () => {
   shell = await startTestShell();
-  site = await serve({ '/': '<title>start</title>', '/next': '<title>next</title>', '/never': () => {} });
+  site = await serve({
+    '/': '<title>start</title>',
+    '/next': '<title>next</title>',
+    '/never': () => {},
+    '/worker.js': sendWorker,
+  });
 });
 afterAll(async () => {
   site.close();
@@ -80,6 +86,17 @@ test('a newer load takes over from one that waits', async () => {
   expect(await contents.runScript('document.title')).toBe('next');
 });
 
+test('a page has its own service worker', async () => {
+  const answer = contents.runScript(`(async () => {
+    const answered = new Promise(resolve => (navigator.serviceWorker.onmessage = ({ data }) => resolve(data)));
+    navigator.serviceWorker.startMessages();
+    await navigator.serviceWorker.register('/worker.js');
+    (await navigator.serviceWorker.ready).active.postMessage(1);
+    return answered;
+  })()`);
+  expect(await answer).toBe(2);
+});
+
 test('a page that hangs can be reloaded', async () => {
   contents.runScript('for (;;);').catch(() => {});
   const finished = once(contents.onFinishedLoad);
@@ -114,3 +131,8 @@ test('style sheets last as long as their document, edits and copies act as a per
   });
   expect(await value()).toContain('copied');
 });
+
+function sendWorker(_request: unknown, response: ServerResponse) {
+  const script = 'onmessage = ({ source, data }) => source.postMessage(data + 1)';
+  response.writeHead(200, { 'content-type': 'text/javascript' }).end(script);
+}

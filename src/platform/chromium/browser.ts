@@ -1,47 +1,20 @@
-import { type ChildProcess, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
 import { boundedCall } from '../../foundation/async/bounded-call.ts';
-import { type PlatformName, PlatformUnavailable } from '../contract.ts';
+import { PlatformUnavailable } from '../contract.ts';
 import { createSignal } from '../signal.ts';
-import { findBrowser } from './browser-programs.ts';
-import {
-  createDevtoolsConnection,
-  type DevtoolsConnection,
-  type DevtoolsSession,
-} from './devtools-connection.ts';
+import { type BrowserDeps, type LaunchedBrowser, launchBrowser, usesX11 } from './browser-launch.ts';
+import type { DevtoolsConnection, DevtoolsSession } from './devtools-connection.ts';
 import { createPlainSurfaces, type Surface, type SurfaceRequest, type Surfaces } from './surfaces.ts';
 import { readWindowIcon } from './window-icon.ts';
 import { createX11Surfaces } from './x11-surfaces.ts';
 
-/** The first version with everything that the windows need. */
-const OLDEST_VERSION = 140;
-const START_MS = 30_000;
-/** A browser left behind by an app that was killed takes this long to end, and keeps its profile until then. */
-const PROFILE_FREE_MS = 10_000;
-const TRY_AGAIN_MS = 250;
 const PING_MS = 5_000;
 /** Counted in pings, so that a computer that slept finds its browser alive. */
 const MOST_MISSED_PINGS = 12;
 const END_MS = 5_000;
 const WORKER_LOOK_MS = 5;
-
-export interface BrowserDeps {
-  /** What the person knows the app as. */
-  appName: string;
-  platform: PlatformName;
-  env: NodeJS.ProcessEnv;
-  /** Runs as the computer's administrator, where the browser's own sandbox refuses to start. */
-  asRoot: boolean;
-  profileFolder: string;
-  /** The extension that opens windows and hears of cookies. */
-  extensionFolder: string;
-  hardwareAcceleration: boolean;
-  /** A program in place of the installed browsers. */
-  program?: string;
-  log(line: string): void;
-}
+const WORKER_FILE = '/desktop-shell.js';
 
 export interface OpenedPage {
   session: DevtoolsSession;
@@ -74,122 +47,22 @@ export interface Browser {
   drop(): void;
 }
 
-/** Starts the installed browser without a window. Rejects with a sentence for the person. */
+/** Starts the installed browser and makes it ready for windows. Rejects with a sentence for the person. */
 export async function startBrowser(deps: BrowserDeps): Promise<Browser> {
-  const { appName, platform, env } = deps;
-  const program = deps.program ?? (await findBrowser(platform, env));
-  if (!program) {
+  const launched = await launchBrowser(deps);
+  try {
+    return await createBrowser(launched, deps);
+  } catch (error) {
+    launched.child.kill('SIGKILL');
+    deps.log(`[desktop] the browser cannot be used: ${error}`);
     throw new PlatformUnavailable(
-      `${appName} shows its windows with Chromium, Google Chrome or Microsoft Edge, and none of them is installed.`,
+      `The installed browser does not let ${deps.appName} show its windows. Its settings may be managed by an organization.`,
     );
   }
-  const { child, connection, version, userAgent } = await launch(program, deps);
-  const major = Number(/\/(\d+)/.exec(version)?.[1] ?? 0);
-  if (major < OLDEST_VERSION) {
-    child.kill('SIGKILL');
-    throw new PlatformUnavailable(
-      `${appName} needs version ${OLDEST_VERSION} or later of the browser that shows its windows, and ${program} is version ${major}. Please update it.`,
-    );
-  }
-  return createBrowser({ child, connection, userAgent }, deps);
-}
-
-async function launch(program: string, deps: BrowserDeps) {
-  const { appName } = deps;
-  for (const end = Date.now() + PROFILE_FREE_MS; ; await delay(TRY_AGAIN_MS)) {
-    const child = spawn(program, browserArguments(deps), {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-      // A group of its own: Ctrl+C in a terminal reaches only the app, which then quits in order.
-      detached: deps.platform !== 'win32',
-      env: deps.env,
-    });
-    const [, , , input, output] = child.stdio;
-    const connection = createDevtoolsConnection(output as Readable, input as Writable);
-    const ended = new Promise<string>(resolve => {
-      child.once('error', error => resolve(error.message));
-      child.once('exit', (code, signal) => resolve(signal ?? `code ${code}`));
-    });
-    void ended.then(how => connection.close(new Error(`The browser ended (${how}).`)));
-    try {
-      const { product, userAgent } = await boundedCall(
-        () => connection.send('Browser.getVersion'),
-        START_MS,
-        'starting the browser',
-      );
-      return { child, connection, version: product, userAgent };
-    } catch (error) {
-      child.kill('SIGKILL');
-      deps.log(`[desktop] browser start failed: ${error}`);
-      // Code 0: it handed over to another browser that still uses the profile.
-      if (child.exitCode === 0 && Date.now() < end) continue;
-      throw new PlatformUnavailable(
-        `The browser that shows the windows of ${appName} did not start (${program}).`,
-      );
-    }
-  }
-}
-
-function browserArguments({
-  platform,
-  env,
-  asRoot,
-  profileFolder,
-  hardwareAcceleration,
-  appName,
-}: BrowserDeps) {
-  return [
-    '--remote-debugging-pipe',
-    // Only over the pipe: lets the app load its own extension.
-    '--enable-unsafe-extension-debugging',
-    `--user-data-dir=${profileFolder}`,
-    '--no-startup-window',
-    '--no-first-run',
-    '--no-default-browser-check',
-    '--disable-background-networking',
-    '--disable-breakpad',
-    '--disable-crash-reporter',
-    '--disable-component-update',
-    '--disable-default-apps',
-    '--disable-domain-reliability',
-    '--disable-sync',
-    '--disable-features=Translate,MediaRouter,OptimizationHints',
-    '--hide-crash-restore-bubble',
-    // Hidden windows run on.
-    '--disable-background-timer-throttling',
-    '--disable-backgrounding-occluded-windows',
-    '--disable-renderer-backgrounding',
-    ...(platform === 'linux' ? [`--class=${appName}`] : []),
-    ...(usesX11(platform, env) ? ['--ozone-platform=x11'] : []),
-    ...(hardwareAcceleration ? [] : ['--disable-gpu']),
-    ...(asRoot ? ['--no-sandbox'] : []),
-  ];
-}
-
-function usesX11(platform: PlatformName, env: NodeJS.ProcessEnv): boolean {
-  return platform === 'linux' && Boolean(env.DISPLAY);
-}
-
-/**
- * A killed app cannot end its browser, and a page that holds its unload would keep that open for ever. So a small
- * process waits for the end of the app: then nobody holds the other end of its input any more.
- */
-function endWithApp(child: ChildProcess, platform: PlatformName): void {
-  if (platform === 'win32' || child.pid === undefined) return;
-  const script = 'read -r _; kill -TERM "$1"; sleep 3; kill -KILL "-$1"';
-  const watcher = spawn('/bin/sh', ['-c', script, 'sh', String(child.pid)], {
-    stdio: ['pipe', 'ignore', 'ignore'],
-    detached: true,
-  });
-  watcher.on('error', () => {});
-  child.once('exit', () => watcher.kill('SIGKILL'));
 }
 
 async function createBrowser(
-  {
-    child,
-    connection,
-    userAgent,
-  }: { child: ChildProcess; connection: DevtoolsConnection; userAgent: string },
+  { child, connection, userAgent }: LaunchedBrowser,
   { appName, platform, env, extensionFolder, log }: BrowserDeps,
 ): Promise<Browser> {
   const told = createSignal<[string]>();
@@ -203,7 +76,6 @@ async function createBrowser(
   let workerId = '';
   let ending = false;
 
-  endWithApp(child, platform);
   const exited = new Promise<void>(resolve => child.once('exit', () => resolve()));
   void exited.then(() => lose(`The browser that shows the windows of ${appName} ended unexpectedly.`));
   const watch = watchForHang(connection, () => {
@@ -222,15 +94,17 @@ async function createBrowser(
     child.kill('SIGKILL');
   }
 
+  /** What goes wrong with a target that has gone meanwhile is no news. */
+  const take = (work: Promise<void>) => void work.catch(() => {});
   connection.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     const { type, url, targetId } = targetInfo;
     sessions.set(sessionId, targetId);
     const mark = url.split('#')[1] ?? '';
     const opened = opening.get(mark);
-    if (type === 'service_worker' && url.startsWith('chrome-extension:'))
-      attachWorker(sessionId).catch(() => {});
-    else if (opened) opened({ sessionId, targetId });
-    else refuseTarget(sessionId, targetId).catch(() => {});
+    if (opened) opened({ sessionId, targetId });
+    else if (url.startsWith('chrome-extension:') && url.endsWith(WORKER_FILE)) take(attachWorker(sessionId));
+    else if (type === 'page') take(refuseWindow(sessionId, targetId));
+    else take(release(sessionId));
   });
   connection.on('Target.detachedFromTarget', ({ sessionId }) => {
     const targetId = sessions.get(sessionId);
@@ -276,12 +150,18 @@ async function createBrowser(
    * Whatever else opens a window. Closed before it runs, it would leave its opener waiting; run before its
    * requests are held, it would send them.
    */
-  async function refuseTarget(sessionId: string, targetId: string) {
+  async function refuseWindow(sessionId: string, targetId: string) {
     const session = connection.session(sessionId);
     await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
     // Its answer may wait for a page that never comes.
     session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
     await connection.send('Target.closeTarget', { targetId });
+  }
+
+  /** The workers of pages are their own business. */
+  async function release(sessionId: string) {
+    await connection.session(sessionId).send('Runtime.runIfWaitingForDebugger');
+    await connection.send('Target.detachFromTarget', { sessionId });
   }
 
   async function evaluate(expression: string): Promise<unknown> {

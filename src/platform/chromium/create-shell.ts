@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import type { AppProcess, AppWindow, MenuItem, Platform, PlatformName, Sealing } from '../contract.ts';
 import { createSignal } from '../signal.ts';
 import { createAppLife } from './app-life.ts';
-import { type Browser, type BrowserDeps, startBrowser } from './browser.ts';
+import { type Browser, startBrowser } from './browser.ts';
+import type { BrowserDeps } from './browser-launch.ts';
 import { createCookieJournal } from './cookie-journal.ts';
 import { createCookieJar } from './cookies.ts';
 import { createDialogs } from './dialogs.ts';
@@ -110,11 +111,14 @@ export function createShell(options: ShellOptions) {
     if (starting) await starting.catch(() => {});
     if (browser && !lost) return { browser, done() {} };
     const folder = await mkdtemp(join(tmpdir(), 'larkpin-box-'));
-    const own = await start(folder);
-    return {
-      browser: own,
-      done: () => void own.close().then(() => rm(folder, { recursive: true, force: true, maxRetries: 5 })),
-    };
+    const remove = () => rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
+    try {
+      const own = await start(folder);
+      return { browser: own, done: () => void own.close().then(remove) };
+    } catch (error) {
+      await remove();
+      throw error;
+    }
   }
 
   function actOnRole(role: NonNullable<MenuItem['role']>, window: AppWindow) {

@@ -53,8 +53,7 @@ export function createPageGuard(browser: () => Browser, log: (line: string) => v
     ) {
       const ask = { ...asked, requestingUrl: url, securityOrigin: origin, requestingOrigin: origin };
       const granted =
-        permissions !== null &&
-        permissions.request(contents, ask) &&
+        permissions?.request(contents, ask) &&
         (name !== 'display-capture' || displayMedia({ videoRequested: true, frame: frameAt(url) }));
       try {
         await browser().connection.send('Browser.setPermission', {
