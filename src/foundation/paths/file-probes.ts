@@ -1,5 +1,5 @@
 import { constants, statSync } from 'node:fs';
-import { lstat, realpath } from 'node:fs/promises';
+import { lstat, realpath, stat } from 'node:fs/promises';
 import { errorCode } from '../text/value-guards.ts';
 import { isSamePath } from './path-keys.ts';
 
@@ -40,6 +40,14 @@ export async function probe<Status>(
 /** A regular file itself: a link to one is not. */
 export async function isPlainFile(path: string): Promise<boolean> {
   return (await probe(lstat, path))?.isFile() ?? false;
+}
+
+/** A folder, or a link to one. What cannot be looked at is none. */
+export function isFolder(path: string): Promise<boolean> {
+  return stat(path).then(
+    status => status.isDirectory(),
+    () => false,
+  );
 }
 
 /** For decisions that must fail closed: only a certain absence answers false. */

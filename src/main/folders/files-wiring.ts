@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import { realpath, stat } from 'node:fs/promises';
+import { realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { FILES_CHANNELS } from '../../bridge/files/contract.ts';
+import { isFolder } from '../../foundation/paths/file-probes.ts';
 import type { Platform } from '../../platform/contract.ts';
 import type { DevicePolicy } from '../../policy/device-policy.ts';
 import { statIdentified } from '../../policy/path-verdict.ts';
@@ -130,11 +131,4 @@ function forkFilesServer(platform: Pick<Platform, 'app' | 'helpers'>) {
     stdout: 'pipe',
     stderr: 'pipe',
   });
-}
-
-function isFolder(place: string): Promise<boolean> {
-  return stat(place).then(
-    status => status.isDirectory(),
-    () => false,
-  );
 }

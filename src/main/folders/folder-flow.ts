@@ -50,6 +50,16 @@ export function startFolderFlow(
   };
 }
 
+/** What a window's page names by a conversation and a grant of it. */
+export function windowGrant(
+  files: Pick<FilesHost, 'sessionGrants'>,
+  owner: number,
+  { sessionId, grantId }: { sessionId: string; grantId: string },
+): SessionGrantRef | null {
+  const grants = files.sessionGrants(owner).get(sessionId) ?? [];
+  return grants.find(({ id }) => id === grantId) ?? null;
+}
+
 /** The conversation's folders in all of the person's windows. */
 export function sessionGrantsOf(
   {

@@ -1,4 +1,4 @@
-import { realpath, stat } from 'node:fs/promises';
+import { realpath } from 'node:fs/promises';
 import path from 'node:path';
 import {
   CUSTOMIZE_UNAVAILABLE,
@@ -6,6 +6,7 @@ import {
   type CustomizeRefusal,
 } from '../../bridge/customize/contract.ts';
 import { withDeadline } from '../../foundation/async/deadline.ts';
+import { isFolder } from '../../foundation/paths/file-probes.ts';
 import { pathKey } from '../../foundation/paths/path-keys.ts';
 import { policyHeld } from '../../policy/policy-views.ts';
 import type { PolicyWatch } from '../../policy/policy-watch.ts';
@@ -71,11 +72,4 @@ const POLICY_UNREAD = "Dovra can't add a folder until it has read your organizat
 
 function refused(error: string): CustomizeRefusal {
   return { ok: false, error };
-}
-
-function isFolder(place: string): Promise<boolean> {
-  return stat(place).then(
-    status => status.isDirectory(),
-    () => false,
-  );
 }

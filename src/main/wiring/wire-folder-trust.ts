@@ -5,6 +5,7 @@ import { handleFolderTrustRequests } from '../folder-trust/folder-trust-handlers
 import { createFolderTrustHost, type FolderTrustHost } from '../folder-trust/folder-trust-host.ts';
 import type { AllowedOwnFolders } from '../folders/allowed-own-folders.ts';
 import type { FolderHub } from '../folders/files-wiring.ts';
+import { windowGrant } from '../folders/folder-flow.ts';
 import type { PageSenders } from '../requests/page-senders.ts';
 
 export interface FolderTrustWiringDeps {
@@ -29,10 +30,7 @@ export function wireFolderTrust({
 }: FolderTrustWiringDeps): FolderTrustHost {
   const host = createFolderTrustHost({
     principalOf: files.principalOf,
-    rootOf(owner, { sessionId, grantId }) {
-      const grants = files.sessionGrants(owner).get(sessionId) ?? [];
-      return grants.find(({ id }) => id === grantId)?.root ?? null;
-    },
+    rootOf: (owner, request) => windowGrant(files, owner, request)?.root ?? null,
     ownFolders: allowedOwnFolders,
     records: settings,
     scan: root => scanFolder(root, home),

@@ -6,6 +6,7 @@ import type { DevicePolicy } from '../../policy/device-policy.ts';
 import type { BypassRecord } from '../../policy/held-bypass-record.ts';
 import type { DeviceSettings } from '../device/settings.ts';
 import type { FolderHub } from '../folders/files-wiring.ts';
+import { windowGrant } from '../folders/folder-flow.ts';
 import { createLog } from '../log.ts';
 import type { QuitSequence } from '../quit/quit-sequence.ts';
 import type { PageSenders } from '../requests/page-senders.ts';
@@ -42,11 +43,8 @@ export function wireTerminal(deps: TerminalWiringDeps): TerminalHost {
 
   const terminals = createTerminalHost({
     held: files.writingIn,
-    grantOf({ owner, sessionId, grantId }) {
-      const grant = files
-        .sessionGrants(owner)
-        .get(sessionId)
-        ?.find(({ id }) => id === grantId);
+    grantOf(place) {
+      const grant = windowGrant(files, place.owner, place);
       if (!grant) return null;
       return { root: grant.root, name: basename(grant.root), filesOnly: grant.filesOnly === true };
     },
