@@ -41,6 +41,8 @@ interface Entry extends TakenCall {
   cancel(): void;
   /** "taken" for good once the service gave the call to this computer. */
   state: 'waiting' | 'offering' | 'accepting' | 'taken';
+  /** The last try to take it got no answer of the service itself, which may have given it to this computer all the same. */
+  mayBeTaken: boolean;
   tries: number;
   throttled: number;
   /** The service asked to be left alone until then. */
@@ -82,6 +84,7 @@ export function createCallOffers(deps: CallOffersDeps) {
       cancelled: cancel.signal,
       cancel: () => cancel.abort(),
       state: 'waiting',
+      mayBeTaken: false,
       tries: 0,
       throttled: 0,
       notBefore: 0,
@@ -116,7 +119,8 @@ export function createCallOffers(deps: CallOffersDeps) {
 
   /** The calls that a new connection must know of, because this computer still owes their results. */
   function carried(): string[] {
-    const isCarried = ({ state }: Entry) => state === 'accepting' || state === 'taken';
+    const isCarried = ({ state, mayBeTaken }: Entry) =>
+      state === 'accepting' || state === 'taken' || mayBeTaken;
     return [...live.values()]
       .filter(isCarried)
       .map(entry => entry.call.id)
@@ -150,6 +154,7 @@ export function createCallOffers(deps: CallOffersDeps) {
       return;
     }
     entry.state = 'waiting';
+    entry.mayBeTaken = status === 0 || status >= 500;
     giveBack();
     // 401: the service knows a newer connection, on which the call is offered again.
     if (status === 401) {

@@ -12,15 +12,20 @@ export function createConnectionToken() {
     for (const wake of [...waiting]) wake();
   }
 
-  /** The token there is, or the next one; null when none comes in time or one of the signals fires first. */
-  function next(timeMs: number, ...givenUp: AbortSignal[]): Promise<string | null> {
+  /**
+   * The token there is, or the next one; null when none comes in time or one of the signals fires first. A token that the
+   * service has refused is as good as none.
+   */
+  function next(refused: string | null, timeMs: number, ...givenUp: AbortSignal[]): Promise<string | null> {
+    const usable = () => (token === refused ? null : token);
     return new Promise(resolve => {
-      if (token !== null || timeMs <= 0 || givenUp.some(signal => signal.aborted)) return resolve(token);
+      if (usable() !== null || timeMs <= 0 || givenUp.some(signal => signal.aborted))
+        return resolve(usable());
       const wake = () => {
         clearTimeout(timer);
         waiting.delete(wake);
         for (const signal of givenUp) signal.removeEventListener('abort', wake);
-        resolve(token);
+        resolve(usable());
       };
       const timer = ordinaryTimers.setTimeout(wake, timeMs);
       waiting.add(wake);

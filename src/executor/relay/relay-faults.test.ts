@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vit
 import { createLocalServices, type LocalServices } from '../../../local-services/create-local-services.ts';
 import type { Fault } from '../../../local-services/faults.ts';
 import { ROUTES, type Route } from '../../../local-services/routes.ts';
+import { abortableDelay } from '../../foundation/async/retry-with-backoff.ts';
 import { type ConnectedComputer, connectComputer } from './testing/connected-computer.ts';
 
 const STEPS = {
@@ -115,8 +116,35 @@ describe('one call, one run, one recorded result', () => {
     computer.relay.stop();
   });
 
+  test('after an accept request whose answer was lost with the stream, on the next connection', async () => {
+    const computer = await connectComputer(services, {
+      // The stream is back long before the next try of the accept request.
+      sleep: (ms, signal) => abortableDelay(ms === 1_000 ? 1 : 60_000, signal),
+    });
+    services.faults.next(ROUTES.accept, 'drop');
+    const answer = computer.call();
+    computer.relay.ensure();
+    await vi.waitFor(() => expect(computer.lines.join()).toContain('accept answered 0'));
+    services.calls.disconnect(computer.device);
+    expect(await answer).toMatchObject({ outcome: 'answered' });
+    expect(computer.runs).toHaveLength(1);
+    computer.relay.stop();
+  });
+
+  test('after a 401 for the result, on the next connection', async () => {
+    const computer = await connectComputer(services);
+    services.faults.next(ROUTES.result, { status: 401 });
+    const answer = computer.call();
+    computer.relay.ensure();
+    await vi.waitFor(() => expect(requestsOf(computer, ROUTES.result)).toMatchObject([{ status: 401 }]));
+    services.calls.disconnect(computer.device);
+    expect(await answer).toMatchObject({ outcome: 'answered', envelope: { ok: true } });
+    await vi.waitFor(() => expect(computer.settled).toMatchObject([{ delivered: true }]));
+    expect([computer.runs.length, requestsOf(computer, ROUTES.result).length]).toEqual([1, 2]);
+    computer.relay.stop();
+  });
+
   test.each([
-    ['the connection is the current one still (401)', 401, 1],
     ['the call has ended (409)', 409, 1],
     ['the service fails on and on (503)', 503, 6],
   ])('a result is given up when %s', async (_case, status, tries) => {

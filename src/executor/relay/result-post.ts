@@ -50,6 +50,7 @@ export function createResultPost(deps: ResultPostDeps) {
   async function deliver(taken: TakenCall, takenOn: string, result: DeviceEnvelope): Promise<boolean> {
     const { call, cancelled } = taken;
     let connection = takenOn;
+    let refusedOn: string | null = null;
     let connectionChanges = 0;
     let isNotice = false;
     let { envelope, body } = sendable(call.id, call.name, result);
@@ -59,8 +60,9 @@ export function createResultPost(deps: ResultPostDeps) {
         log('device result for a cancelled call was not retried');
         return false;
       }
-      if (token.current() !== connection) {
-        const next = await token.next(taken.deadline - performance.now(), cancelled, taken.stopped);
+      if (token.current() !== connection || refusedOn === connection) {
+        const leftMs = taken.deadline - performance.now();
+        const next = await token.next(refusedOn, leftMs, cancelled, taken.stopped);
         if (next === null) {
           log('device result for a call was not recorded (no connection before its deadline)');
           return false;
@@ -75,9 +77,10 @@ export function createResultPost(deps: ResultPostDeps) {
 
       const status = await post(call.id, connection, body);
       if (status === 204) return envelope === result;
-      const isConnectionOld = status === 401 && token.current() !== connection;
-      if (isConnectionOld && connectionChanges < RESULT_CONNECTION_CHANGES) {
+      // The service has a newer connection, or lost this one before that shows here: the next one takes the result.
+      if (status === 401 && connectionChanges < RESULT_CONNECTION_CHANGES) {
         connectionChanges += 1;
+        refusedOn = connection;
         continue;
       }
       const isFinal = !isRetryable({ status });
