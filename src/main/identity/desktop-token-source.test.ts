@@ -126,14 +126,16 @@ test('a token that arrives after a sign-out is nobody’s', async () => {
   await expect.poll(() => arrived('revocation')).toBe(1);
 });
 
-test('another person in a window signs the app out, a window without one does not', async () => {
+test.each([
+  ['the same person, confirmed again', [null, 'mara', null, 'mara'], true],
+  ['nobody', ['mara', null], true],
+  ['another person at once', ['mara', 'tomas'], false],
+  ['another person, while whose sign-in was confirmed it had nobody', ['mara', null, 'tomas'], false],
+])('the app stays signed in for a window that has %s: %j, %s', async (_, people, staysSignedIn) => {
   const { source, refreshTokens } = start();
   await source();
-  source.principalChanged('mara', null);
-  source.principalChanged(null, 'tomas');
-  expect(refreshTokens.read()).not.toBeNull();
-  source.principalChanged('mara', 'tomas');
-  expect(refreshTokens.read()).toBeNull();
+  for (const [index, person] of people.slice(1).entries()) source.principalChanged(people[index]!, person);
+  expect(refreshTokens.read() !== null).toBe(staysSignedIn);
 });
 
 describe('a request that the API no longer takes', () => {

@@ -43,6 +43,8 @@ export function createDesktopTokenSource(deps: DesktopTokenSourceDeps) {
   let keepGeneration = 0;
   /** Raised by `signOut`: a token that was on its way then is nobody's. */
   let epoch = 0;
+  /** Stays when their window has nobody. */
+  let lastPerson: string | null = null;
 
   async function token(): Promise<TokenAnswer> {
     if (kept && now() < kept.until) return kept.token;
@@ -120,7 +122,10 @@ export function createDesktopTokenSource(deps: DesktopTokenSourceDeps) {
 
   function principalChanged(before: string | null, after: string | null): void {
     if (before === after) return;
-    if (before !== null && after !== null) signOut();
+    // A window has nobody while its new person is being confirmed.
+    const replaced = before ?? lastPerson;
+    lastPerson = after ?? before;
+    if (after !== null && replaced !== null && replaced !== after) signOut();
     else forget();
   }
 
