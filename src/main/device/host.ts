@@ -155,9 +155,7 @@ export function createDeviceHost(deps: DeviceHostDeps) {
   }
 
   function prune(live: ReadonlySet<string>): void {
-    deps
-      .pruneSessionDirs(live)
-      .catch(error => log(`folders of ended conversations were not removed: ${failureClass(error)}`));
+    deps.pruneSessionDirs(live).catch(error => log(`skills areas were not cleaned: ${failureClass(error)}`));
   }
 
   return {
