@@ -70,3 +70,16 @@ test('a window’s own close control can be kept from closing it', async () => {
   expect(allClosed).toBe(1);
   expect(shell.exits).toEqual([]);
 });
+
+test('neither a page that hangs nor one with an open alert holds up the end of the app', async () => {
+  shell = await startTestShell();
+  const [hanging, alerting] = [shell.open(), shell.open()];
+  await Promise.all([hanging, alerting].map(({ contents }) => contents.load('data:text/html,here')));
+  hanging.contents.runScript('for (;;);').catch(() => {});
+  alerting.contents.runScript('alert(1)').catch(() => {});
+  await new Promise(resolve => setTimeout(resolve, 200));
+
+  shell.quit();
+  await until(() => shell.exits.length === 1);
+  expect(shell.windows.all()).toEqual([]);
+});

@@ -112,12 +112,15 @@ export function createPage(deps: PageDeps) {
   const letGo = (accept: boolean) =>
     void page?.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
 
+  /** For a good reason: nothing of it says that the page hangs. */
+  const cannotAnswer = () => crashed || dialogOpen || navigation.url() === '' || navigation.isUnderway();
+
   const watch = watchForHang();
   function watchForHang(): NodeJS.Timeout {
     let missed = 0;
     let waiting = false;
     return setInterval(() => {
-      if (!page || crashed || dialogOpen || navigation.url() === '' || navigation.isUnderway()) return;
+      if (!page || cannotAnswer()) return;
       if (waiting) {
         if (++missed !== MISSED_PINGS) return;
         hangs = true;
@@ -137,12 +140,12 @@ export function createPage(deps: PageDeps) {
   }
 
   /**
-   * A page that hangs would be asked in vain whether it may go, and would hang its successor too: its process
-   * ends first. That end is then no news to anybody.
+   * A page that hangs would be asked in vain whether it may go, and would hold up its successor and the end of
+   * the app: its process ends first. That end is then no news to anybody.
    */
   async function replaceable(): Promise<DevtoolsSession> {
     const session = await ready;
-    if (crashed || navigation.url() === '' || navigation.isUnderway()) return session;
+    if (cannotAnswer()) return session;
     const answers = () => session.send('Runtime.evaluate', { expression: '0' });
     try {
       await boundedCall(answers, ANSWERS_MS, 'asking the page whether it runs');
@@ -243,7 +246,7 @@ export function createPage(deps: PageDeps) {
         document.execCommand('copy');
       }`),
     /** Asks the page first; it may keep its document. */
-    close: () => act(session => session.send('Page.close')),
+    close: () => act(async () => (await replaceable()).send('Page.close')),
     crash(status: string, code: number) {
       if (gone || crashed) return;
       crashed = true;
