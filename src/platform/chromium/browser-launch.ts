@@ -84,7 +84,7 @@ async function launch(program: string, deps: BrowserDeps) {
       return { child, connection, version: product, userAgent };
     } catch (error) {
       child.kill('SIGKILL');
-      deps.log(`[desktop] browser start failed: ${error}`);
+      deps.log(`browser start failed: ${error}`);
       // Code 0: it handed over to another browser that still uses the profile.
       if (child.exitCode === 0 && Date.now() < end) continue;
       throw new PlatformUnavailable(

@@ -54,7 +54,7 @@ export async function startBrowser(deps: BrowserDeps): Promise<Browser> {
     return await createBrowser(launched, deps);
   } catch (error) {
     launched.child.kill('SIGKILL');
-    deps.log(`[desktop] the browser cannot be used: ${error}`);
+    deps.log(`the browser cannot be used: ${error}`);
     throw new PlatformUnavailable(
       `The installed browser does not let ${deps.appName} show its windows. Its settings may be managed by an organization.`,
     );
@@ -125,9 +125,7 @@ async function createBrowser(
     session.on('Runtime.bindingCalled', ({ payload }) => told.emit(payload));
     session.on('Inspector.targetCrashed', () => {
       awaitWorker();
-      void loadExtension().catch(error =>
-        log(`[desktop] the browser's helper did not start again: ${error}`),
-      );
+      void loadExtension().catch(error => log(`the browser's helper did not start again: ${error}`));
     });
     await Promise.all([
       session.send('Runtime.enable'),
@@ -182,7 +180,7 @@ async function createBrowser(
     const icon =
       icons.get(path) ??
       readWindowIcon(path, evaluate).catch(error => {
-        log(`[desktop] the window's icon cannot be read: ${error}`);
+        log(`the window's icon cannot be read: ${error}`);
         return undefined;
       });
     icons.set(path, icon);
@@ -273,7 +271,7 @@ async function chooseSurfaces(
   try {
     return await createX11Surfaces(connection, display);
   } catch (error) {
-    log(`[desktop] windows are minimised instead of hidden: ${error}`);
+    log(`windows are minimised instead of hidden: ${error}`);
     return createPlainSurfaces(connection);
   }
 }

@@ -50,7 +50,7 @@ export function createCookieJournal({ file, jar, sealing, log }: CookieJournalDe
       return JSON.parse(sealing.unseal(await readFile(file)));
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
-        log(`[desktop] the cookies of the last run cannot be read: ${error}`);
+        log(`the cookies of the last run cannot be read: ${error}`);
       }
       return null;
     }
@@ -67,7 +67,7 @@ export function createCookieJournal({ file, jar, sealing, log }: CookieJournalDe
       const valid = kept.filter(({ expirationDate }) => expirationDate === undefined || expirationDate > now);
       const steps = await Promise.allSettled([...over.map(jar.remove), ...valid.map(jar.set)]);
       const failed = steps.filter(({ status }) => status === 'rejected').length;
-      log(`[desktop] cookies of a run that ended early restored: ${valid.length}, failed: ${failed}`);
+      log(`cookies of a run that ended early restored: ${valid.length}, failed: ${failed}`);
     },
     follow() {
       jar.onChanged(cookie => {

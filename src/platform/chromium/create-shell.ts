@@ -1,5 +1,3 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AppProcess, AppWindow, MenuItem, Platform, PlatformName, Sealing } from '../contract.ts';
 import { createSignal } from '../signal.ts';
@@ -39,6 +37,7 @@ export function createShell(options: ShellOptions) {
   let browser: Browser | null = null;
   let lost = false;
   let starting: Promise<void> | null = null;
+  let boxBrowser: Promise<Browser> | null = null;
 
   const runningBrowser = () => {
     if (!browser || lost) throw new Error('The browser that shows the windows does not run.');
@@ -69,10 +68,14 @@ export function createShell(options: ShellOptions) {
     onAllWindowsClosed: listener => windows.onAllClosed(() => lost || listener()),
     onCloseRefused: windows.onCloseRefused,
     async closeBrowser() {
+      void boxBrowser?.then(({ drop }) => drop());
       if (!browser || lost) return;
       if (await browser.close()) await journal?.close();
     },
-    dropBrowser: () => browser?.drop(),
+    dropBrowser() {
+      browser?.drop();
+      void boxBrowser?.then(({ drop }) => drop());
+    },
     endProcess,
   });
 
@@ -106,19 +109,18 @@ export function createShell(options: ShellOptions) {
     await downloads.follow(browser);
   }
 
-  /** A box may have to tell why there is no browser, so it gets one that ends with it. */
-  async function browserForDialogs(): Promise<{ browser: Browser; done(): void }> {
-    if (starting) await starting.catch(() => {});
-    if (browser && !lost) return { browser, done() {} };
-    const folder = await mkdtemp(join(tmpdir(), 'larkpin-box-'));
-    const remove = () => rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
-    try {
-      const own = await start(folder);
-      return { browser: own, done: () => void own.close().then(remove) };
-    } catch (error) {
-      await remove();
-      throw error;
+  /** A box may have to tell that the app's browser did not start or has gone: then it gets one of its own. */
+  async function browserForDialogs(): Promise<Browser> {
+    await starting?.catch(() => {});
+    if (browser && !lost) return browser;
+    if (!boxBrowser) {
+      boxBrowser = start(join(path('userData'), 'browser-for-boxes'));
+      const forget = () => {
+        boxBrowser = null;
+      };
+      boxBrowser.then(({ onLost }) => onLost(forget), forget);
     }
+    return boxBrowser;
   }
 
   function actOnRole(role: NonNullable<MenuItem['role']>, window: AppWindow) {

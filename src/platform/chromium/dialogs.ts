@@ -15,7 +15,7 @@ const MENU_WIDTH = 240;
 
 export interface DialogsDeps {
   /** The app's browser, or one of its own for a box that comes before it or after its end. */
-  browser(): Promise<{ browser: Browser; done(): void }>;
+  browser(): Promise<Browser>;
   surfaceOf(window: AppWindow | null): Surface | undefined;
   home(): string;
   env: NodeJS.ProcessEnv;
@@ -30,12 +30,7 @@ export function createDialogs({ browser, surfaceOf, home, env, actOnRole, log }:
     parent: AppWindow | null,
     request: Omit<DialogRequest<Options>, 'parent'>,
   ): Promise<unknown> {
-    const used = await browser();
-    try {
-      return await showDialog(used.browser, { ...request, parent: surfaceOf(parent) });
-    } finally {
-      used.done();
-    }
+    return showDialog(await browser(), { ...request, parent: surfaceOf(parent) });
   }
 
   /** Null when the person chose nothing. */
@@ -73,7 +68,7 @@ export function createDialogs({ browser, surfaceOf, home, env, actOnRole, log }:
       try {
         await show(null, { title, width: BOX_WIDTH, script: runMessageBox, options });
       } catch (error) {
-        log(`[desktop] ${title}: ${text} (${error})`);
+        log(`${title}: ${text} (${error})`);
         await showPlainError(title, text, env);
       }
     },

@@ -49,7 +49,7 @@ export function createDownloads(deps: DownloadsDeps) {
       if (!(await ended)) throw new Error('The transfer broke off.');
       await move(waiting, filePath);
     } catch (error) {
-      log(`[desktop] a download failed: ${error}`);
+      log(`a download failed: ${error}`);
       void dialogs.errorBox(
         'The file could not be saved',
         `${basename(name)} was not downloaded. Try again.`,

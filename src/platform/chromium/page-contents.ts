@@ -150,7 +150,7 @@ export function createPage(deps: PageDeps) {
     try {
       await boundedCall(answers, ANSWERS_MS, 'asking the page whether it runs');
     } catch (error) {
-      log(`[desktop] a page that hangs is replaced: ${error}`);
+      log(`a page that hangs is replaced: ${error}`);
       crashed = true;
       const ended = new Promise<void>(resolve => session.on('Inspector.targetCrashed', () => resolve()));
       // It answers only once the page has a new process.
@@ -167,7 +167,7 @@ export function createPage(deps: PageDeps) {
   }
 
   const act = (work: (session: DevtoolsSession) => Promise<unknown>) =>
-    void ready.then(work).catch(error => gone || log(`[desktop] the page did not take a command: ${error}`));
+    void ready.then(work).catch(error => gone || log(`the page did not take a command: ${error}`));
 
   const contents: PageContents = {
     id,

@@ -62,7 +62,7 @@ export function createPageGuard(browser: () => Browser, log: (line: string) => v
           origin,
         });
       } catch (error) {
-        log(`[desktop] the browser did not take the answer for "${name}": ${error}`);
+        log(`the browser did not take the answer for "${name}": ${error}`);
       }
     }
   }

@@ -114,7 +114,7 @@ export function createPageLink(deps: PageLinkDeps) {
       const given = await answer(channel, values);
       send(world, { kind: 'answer', about: [id], values: [given] });
     } catch (error) {
-      log(`[desktop] a page's request on "${channel}" failed: ${error}`);
+      log(`a page's request on "${channel}" failed: ${error}`);
       const sentence = 'The desktop app could not answer this request.';
       send(world, { kind: 'failure', about: [id], values: [sentence] });
     }

@@ -39,7 +39,7 @@ export function createSessionRequest({ jar, userAgent, log }: SessionRequestDeps
     const set = parseSetCookie(response.headers.getSetCookie(), { decodeValues: false });
     for (const cookie of set) {
       await jar.set(detailsOf(cookie, href)).catch(error => {
-        log(`[desktop] the cookie "${cookie.name}" was not taken: ${error.message.split('\n')[0]}`);
+        log(`the cookie "${cookie.name}" was not taken: ${error.message.split('\n')[0]}`);
       });
     }
     await drain(response);

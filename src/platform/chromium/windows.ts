@@ -95,7 +95,7 @@ export function createWindows({ browser, guard, log }: WindowsDeps) {
         page.onFocus(has => surface.pageHasFocus?.(has));
       },
       error => {
-        log(`[desktop] a window could not be opened: ${error}`);
+        log(`a window could not be opened: ${error}`);
         page.crash('failed to launch', 0);
         end();
       },
@@ -203,8 +203,8 @@ export function createWindows({ browser, guard, log }: WindowsDeps) {
     writeClipboard(text: string) {
       const entries = [...open.values()];
       const entry = entries.find(({ surface }) => surface?.isFocused()) ?? entries[0];
-      if (!entry) return log('[desktop] nothing was copied: no window is open');
-      entry.page.copy(text).catch(error => log(`[desktop] nothing was copied: ${error}`));
+      if (!entry) return log('nothing was copied: no window is open');
+      entry.page.copy(text).catch(error => log(`nothing was copied: ${error}`));
     },
     /** To be called once for each browser that runs. */
     follow({ onPageClosed, onPageCrashed }: Browser) {
