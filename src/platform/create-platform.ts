@@ -42,6 +42,13 @@ export function createPlatform(options: PlatformOptions): Platform {
     });
   }
 
+  life.onBeforeQuit(event => {
+    lock.mayEnd();
+    // The other listeners have answered by then.
+    queueMicrotask(() => event.defaultPrevented && lock.goOn());
+  });
+  life.onQuitRefused(lock.goOn);
+
   return {
     ...services,
     windows,

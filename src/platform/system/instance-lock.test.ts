@@ -18,6 +18,11 @@ beforeAll(async () => {
     const [dataFolder, ...argv] = process.argv.slice(2);
     const lock = createInstanceLock({ dataFolder: () => dataFolder, platform: process.platform, argv, temp: '${tmpdir()}' });
     lock.onSecondInstance(theirs => console.log('got ' + theirs.join(' ')));
+    process.on('SIGUSR2', () => {
+      lock.mayEnd();
+      console.log('may end');
+    });
+    process.on('SIGHUP', lock.goOn);
     const mine = await lock.take();
     console.log(mine ? 'mine' : 'lost');
     if (mine) setInterval(() => {}, 1000);`;
@@ -71,6 +76,29 @@ test('a second start hands its arguments over and ends; a killed holder leaves t
   first.child.kill('SIGKILL');
   await first.exited;
   await start(data).said(/mine/);
+});
+
+test('a start while the app may be ending waits: for its word that it goes on, or for the lock', async () => {
+  const data = join(folder, 'ending');
+  const first = start(data);
+  await first.said(/mine/);
+  first.child.kill('SIGUSR2');
+  await first.said(/may end/);
+  const [second, third] = [start(data, 'second'), start(data, 'third')];
+  await new Promise(resolve => setTimeout(resolve, 500));
+  expect(second.output() + third.output() + first.output()).not.toMatch(/lost|got/);
+
+  first.child.kill('SIGHUP');
+  expect([await second.exited, await third.exited]).toEqual([0, 0]);
+  await first.said(/got third/);
+
+  first.child.kill('SIGUSR2');
+  await first.said(/may end\n[\s\S]*may end/);
+  const fourth = start(data, 'fourth');
+  await new Promise(resolve => setTimeout(resolve, 500));
+  first.child.kill('SIGKILL');
+  await fourth.said(/mine/);
+  expect(first.output()).not.toContain('fourth');
 });
 
 test('of many starts over a dead socket exactly one wins, and it hears of all others', async () => {

@@ -21,6 +21,12 @@ export interface InstanceLockDeps {
 export interface InstanceLock {
   take(): Promise<boolean>;
   onSecondInstance(listener: (argv: readonly string[]) => void): Unsubscribe;
+  /**
+   * This process may be about to end: a start that handed over now would be lost with it. Later starts wait until
+   * `goOn` is called, or the process has ended and the lock is theirs.
+   */
+  mayEnd(): void;
+  goOn(): void;
   /** The system does the same when the process ends, however it ends. */
   release(): void;
 }
@@ -41,6 +47,8 @@ export function createInstanceLock(deps: InstanceLockDeps): InstanceLock {
   const { platform, argv, answerMs = ANSWER_MS } = deps;
   const secondInstance = createSignal<[readonly string[]]>();
   let held: Server | null = null;
+  /** What waits to be taken in, while it is open whether this process ends. */
+  let waiting: (() => void)[] | null = null;
 
   async function take(): Promise<boolean> {
     if (held) return true;
@@ -70,14 +78,27 @@ export function createInstanceLock(deps: InstanceLockDeps): InstanceLock {
       if (!chunk.endsWith('\n')) return;
       const theirs = parseArgv(text);
       if (!theirs) return peer.destroy();
-      peer.end(GOT_IT);
-      secondInstance.emit(theirs);
+      const accept = () => {
+        if (peer.destroyed) return;
+        peer.end(GOT_IT);
+        secondInstance.emit(theirs);
+      };
+      if (waiting) waiting.push(accept);
+      else accept();
     });
   }
 
   return {
     take,
     onSecondInstance: secondInstance.on,
+    mayEnd() {
+      waiting ??= [];
+    },
+    goOn() {
+      const starts = waiting ?? [];
+      waiting = null;
+      for (const accept of starts) accept();
+    },
     release() {
       held?.close();
       held = null;
