@@ -1,3 +1,4 @@
+import { failureClass } from '../../executor/contract/envelope.ts';
 import { pathsOverlap } from '../../foundation/paths/path-keys.ts';
 import type { EverGrantedRoots } from './files-host-contract.ts';
 
@@ -18,8 +19,7 @@ export function createEverGrantedFolders({ everGrantedBefore, onEverGranted, log
     try {
       if (onEverGranted(root) === true) unsaved.delete(root);
     } catch (error) {
-      const kind = error instanceof Error ? error.name : 'error';
-      log(`desktop files host did not keep a granted folder: ${kind}`);
+      log(`desktop files host did not keep a granted folder: ${failureClass(error)}`);
     }
   }
 

@@ -4,6 +4,7 @@ import {
   isSubAgentSessionOf,
   MAX_ADDED_FOLDERS,
 } from '../../bridge/files/contract.ts';
+import { failureClass } from '../../executor/contract/envelope.ts';
 import type { LinkedGit } from '../../executor/contract/messages.ts';
 import { boundedCall } from '../../foundation/async/bounded-call.ts';
 import { isWithin, pathsOverlap } from '../../foundation/paths/path-keys.ts';
@@ -256,7 +257,7 @@ export function createFilesHost(deps: FilesHostDeps): FilesHost {
     try {
       deps.onPrimaryFolder(principal, sessionId, root);
     } catch (error) {
-      log(`desktop files host did not record a primary folder: ${kindOf(error)}`);
+      log(`desktop files host did not record a primary folder: ${failureClass(error)}`);
     }
     push(people.ownersOf(principal));
   }
@@ -271,7 +272,7 @@ export function createFilesHost(deps: FilesHostDeps): FilesHost {
     try {
       deps.onSessionFolders(principal, sessionId, [...folders.values()]);
     } catch (error) {
-      log(`desktop files host did not remember a conversation's folders: ${kindOf(error)}`);
+      log(`desktop files host did not remember a conversation's folders: ${failureClass(error)}`);
     }
   }
 
@@ -370,8 +371,4 @@ function ownersOf(grants: readonly FolderGrant[]): Set<number> {
 
 function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : 'unknown';
-}
-
-function kindOf(error: unknown): string {
-  return error instanceof Error ? error.name : 'error';
 }
