@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { createRecordedPlatform, type RecordedPlatform } from '../../platform/testing/recorded-platform.ts';
 import { createCopySteps } from './copy-steps.ts';
 import { createQuitSequence, type QuitSequence } from './quit-sequence.ts';
@@ -9,6 +9,7 @@ let happened: string[];
 let devicesEnd: () => void;
 
 beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
   recorded = createRecordedPlatform();
   happened = [];
   quit = createQuitSequence({
@@ -28,6 +29,10 @@ beforeEach(() => {
       throw new Error('stuck');
     },
   });
+});
+
+afterEach(() => {
+  vi.restoreAllMocks();
 });
 
 /** Lets everything that is ready run. */

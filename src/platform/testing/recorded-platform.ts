@@ -95,7 +95,14 @@ export function createRecordedPlatform(facts: Partial<AppProcess> = {}) {
     displays: { onChanged: displaysChanged.on },
     loginItems: {
       read: () => ({ ...loginItem }),
-      write: ({ openAtLogin }) => void Object.assign(loginItem, { openAtLogin }),
+      write({ openAtLogin, name }) {
+        if (name === undefined) {
+          loginItem.openAtLogin = loginItem.executableWillLaunchAtLogin = openAtLogin;
+          return;
+        }
+        const others = loginItem.launchItems.filter(item => item.name !== name);
+        loginItem.launchItems = openAtLogin ? [...others, { name, scope: 'user', enabled: true }] : others;
+      },
     },
     openExternal: async url => void opened.push(url),
     async openPath(path) {
