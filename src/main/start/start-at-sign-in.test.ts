@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest';
 import type { LoginItemState } from '../../platform/contract.ts';
-import { applyStartAtSignIn, type LoginItemDeps, readLoginItem } from './start-at-sign-in.ts';
+import {
+  applyStartAtSignIn,
+  type LoginItemDeps,
+  readLoginItem,
+  startAtSignInInEffect,
+  startAtSignInTurnedOff,
+} from './start-at-sign-in.ts';
 
 const LEGACY = 'ai.corvanta.larkpin';
 const NOTHING: LoginItemState = { openAtLogin: false, executableWillLaunchAtLogin: false, launchItems: [] };
@@ -56,8 +62,9 @@ test.each([
   [true, 'approval', 'start at sign-in is waiting for approval in System Settings'],
   [false, 'refused', 'start at sign-in was not removed: the OS reports otherwise'],
 ])('macOS that waits for approval, asked to be %s, answers %s', (on, answer, line) => {
-  const { apply, lines } = system({ platform: 'darwin' }, { status: 'requires-approval' });
+  const { deps, apply, lines } = system({ platform: 'darwin' }, { status: 'requires-approval' });
   expect([apply(on), lines]).toEqual([answer, [line]]);
+  expect(startAtSignInInEffect(deps)).toBe(true);
 });
 
 test('a system that refuses the change is told apart from one that took it', () => {
@@ -76,6 +83,7 @@ test.each([
   const target = { path: 'C:\\alias.exe', name: 'ai.corvanta.desktop' };
   const { deps } = system({ target }, { launchItems: [{ name, scope: 'user', enabled }] });
   expect(readLoginItem(deps)).toEqual(state);
+  expect(startAtSignInTurnedOff(deps)).toBe(state.turnedOff);
 });
 
 test('the item of an earlier version counts until it is replaced', () => {

@@ -3,7 +3,11 @@ import type { ContextMenuParams, MenuItem } from '../../platform/contract.ts';
 import { contextMenuTemplate } from './context-menu.ts';
 import { availableDownloadPath, downloadDefaultPath, safeDownloadName } from './downloads.ts';
 import { buildErrorSurfaceHtml } from './error-surface-page.ts';
-import { describeLoadFailure, describeLoadUrlRejection } from './load-failure-texts.ts';
+import {
+  describeLoadFailure,
+  describeLoadUrlRejection,
+  isTransientNetworkError,
+} from './load-failure-texts.ts';
 
 test.each([
   ['../../evil.sh', 'evil.sh'],
@@ -84,4 +88,12 @@ test.each([
   ],
 ])('%s', (text, expected) => {
   expect(text).toBe(expected);
+});
+
+test.each([
+  ['Error: net::ERR_NETWORK_CHANGED', true],
+  ['net::ERR_CONNECTION_REFUSED', false],
+  ['the page said ERR_NETWORK_CHANGED', false],
+])('%s passes by itself: %s', (message, passes) => {
+  expect(isTransientNetworkError(new Error(message))).toBe(passes);
 });
