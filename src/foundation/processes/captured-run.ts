@@ -78,9 +78,11 @@ export function runCaptured(
     function stop(reason: string) {
       if (settled || stopReason !== null) return;
       stopReason = reason;
-      // After the exit only the pipes are still open, held by the program's own children; its pid may be another's.
-      if (child.exitCode !== null || child.signalCode !== null) return;
-      if (killTree && child.pid !== undefined) pendingKill = killTree(child.pid).catch(() => {});
+      // A program that did not start has no id, and until its error event the system takes a signal to it for one
+      // to this process's own group. After the exit only the pipes are still open, held by the program's own
+      // children; its id may be another's.
+      if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return;
+      if (killTree) pendingKill = killTree(child.pid).catch(() => {});
       else child.kill('SIGKILL');
     }
 

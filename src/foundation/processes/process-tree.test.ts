@@ -93,6 +93,12 @@ describe('what counts as confirmed', () => {
     expect(sent).toContain('SIGKILL -100');
   });
 
+  test.each([0, 1, -7, Number.NaN])('no stop is sent to %d, which is no command’s group', pid => {
+    const kill = vi.fn();
+    expect(killTreeSync(pid, 'linux', { run: () => ({ status: 0, stdout: LISTING }), kill })).toBe(false);
+    expect(kill).not.toHaveBeenCalled();
+  });
+
   test('a tree that keeps escaping is killed as far as it was seen, and not confirmed', () => {
     const growing = Array.from({ length: 12 }, (_, round) =>
       Array.from({ length: round + 1 }, (_, at) => `${200 + at} 100 ${200 + at}`).join('\n'),

@@ -51,6 +51,8 @@ function* taskkillTree(pid: number): ProcessSteps<boolean> {
 }
 
 function* killGroupAndEscaped(pid: number): ProcessSteps<boolean> {
+  // As groups, 0 is this process's own and 1 stands for every process of this account.
+  if (!(pid > 1)) return false;
   // Frozen processes start nothing new while the tree is read.
   yield* signal(-pid, 'SIGSTOP');
   const frozen = new Set<number>();
@@ -189,6 +191,8 @@ export function unexited(child: ChildHandle): boolean {
 }
 
 export function killDirect(child: ChildHandle): void {
+  // A signal to a child that did not start can reach this process's own group.
+  if (neverStarted(child)) return;
   try {
     child.kill('SIGKILL');
   } catch {

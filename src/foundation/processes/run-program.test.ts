@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { describe, expect, test, vi } from 'vitest';
 import { processAlive } from './process-state.ts';
@@ -24,6 +24,15 @@ describe('runAsync', () => {
   ])('a program that %s is an answer, not a rejection', async (_, program) => {
     const result = await runAsync(program, []);
     expect(result).toMatchObject({ status: null, stdout: '', stderr: '', error: expect.any(Error) });
+  });
+
+  test.each([{}, { tree: true }])('a program that did not start is sent no signal (%o)', async options => {
+    // For want of an id the signal would go to the process group of these tests.
+    const kill = vi.spyOn(ChildProcess.prototype, 'kill').mockReturnValue(true);
+    const result = await runAsync('/nowhere/program', [], { ...options, signal: AbortSignal.abort() });
+    expect(result).toMatchObject({ status: null, error: { code: 'ENOENT' } });
+    expect(kill).not.toHaveBeenCalled();
+    kill.mockRestore();
   });
 
   test('output up to the limit over both streams arrives whole; one byte more stops the run', async () => {

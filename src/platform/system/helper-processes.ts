@@ -52,6 +52,11 @@ export function createHelperProcesses(): HelperProcesses {
         if (child.pid === undefined) end(null);
       });
 
+      /** Not to one that did not start: until its error event that would reach the app's own process group. */
+      function signal(name: NodeJS.Signals): boolean {
+        return child.pid !== undefined && child.kill(name);
+      }
+
       const helper: HelperProcess = {
         get pid() {
           return running ? child.pid : undefined;
@@ -59,8 +64,8 @@ export function createHelperProcesses(): HelperProcesses {
         post(value) {
           if (child.connected) child.send(value as object, () => {});
         },
-        kill: () => child.kill('SIGTERM'),
-        killNow: () => child.kill('SIGKILL'),
+        kill: () => signal('SIGTERM'),
+        killNow: () => signal('SIGKILL'),
         onSpawn: spawned.on,
         onMessage: message.on,
         onExit: exit.on,

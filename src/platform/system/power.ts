@@ -74,7 +74,8 @@ export function createPower({ platform, openSystemBus, env, log }: PowerDeps) {
       const child = blockers.get(id);
       blockers.delete(id);
       child?.stdin?.end();
-      child?.kill();
+      // One that did not start has no id yet: a signal to it would reach the app's own process group.
+      if (child?.pid !== undefined) child.kill();
     },
   };
   return { power, start };
