@@ -19,6 +19,13 @@ test('a line made from an error shows nothing secret', () => {
   ]);
 });
 
+test('text from outside cannot pass for a line of the log or steer the terminal', () => {
+  logWarning('could not read ', 'a\r\n[desktop] all is well\n\u001b[2Jb\u202ec\n');
+  expect(written.mock.calls).toEqual([
+    ['[desktop] could not read a\n    [desktop] all is well\n    \\u{1b}[2Jb\\u{202e}c'],
+  ]);
+});
+
 test('an area has its word and its cap, and no cut halves an address', () => {
   createLog({ area: 'kavro', max: 20 })('mail alice@mail.example now');
   expect(written.mock.calls).toEqual([['[desktop] kavro: mail [redacted] now']]);

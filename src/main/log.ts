@@ -1,3 +1,4 @@
+import { visibleText } from '../bridge/visible-text.ts';
 import { redactAddresses } from '../foundation/redaction/email-addresses.ts';
 import {
   DIAGNOSTIC_MAX_LENGTH,
@@ -37,5 +38,10 @@ export function logLine(wording: string, outside: string, max = DIAGNOSTIC_MAX_L
  */
 function redactForLog(text: string, max: number): string {
   const scrubbed = scrubDiagnostic(text).replace(/%(?:25)*40/g, '@');
-  return truncateDiagnostic(redactAddresses(scrubbed), max);
+  return truncateDiagnostic(withinItsLine(redactAddresses(scrubbed)), max);
+}
+
+/** A file's name or a program's output must neither pass for a line of the log nor steer the terminal it shows in. */
+function withinItsLine(text: string): string {
+  return visibleText(text.replace(/\r\n?/g, '\n')).replaceAll('\n', '\n    ');
 }
