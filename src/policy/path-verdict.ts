@@ -10,6 +10,7 @@ import {
   reachesAnotherComputer,
   shownPath,
 } from '../foundation/paths/path-keys.ts';
+import { isWindowsDeviceName } from '../foundation/text/file-safe-name.ts';
 import { isVerudoCodeProtectedPath } from './protected-names.ts';
 import { type Access, isGitControlPath, sensitiveFileBlockReason } from './secret-names.ts';
 
@@ -123,8 +124,6 @@ export function grantPath(
   return { ok: true, joined, inside: rules.relative(root, joined).split(rules.sep).filter(Boolean) };
 }
 
-const DEVICE_NAME = /^(?:con|prn|aux|nul|conin\$|conout\$|(?:com|lpt)[1-9¹²³])$/i;
-
 /**
  * Why a name is not used, or null. Refused everywhere, not only on Windows: a folder travels between
  * computers, and each of these names would stand for another file there.
@@ -133,8 +132,7 @@ export function canonicalComponent(name: string): string | null {
   if (name === '.' || name === '..') return null;
   if (/[ .]$/.test(name)) return 'ends in a space or a period, which Windows drops';
   if (name.includes(':')) return 'contains a colon, which Windows reads as a hidden stream of another file';
-  const [stem = ''] = name.split('.', 1);
-  if (DEVICE_NAME.test(stem.trimEnd())) return 'is a name Windows reserves for a device';
+  if (isWindowsDeviceName(name)) return 'is a name Windows reserves for a device';
   if (/~\d/.test(name)) return 'looks like a Windows short name, which can stand for another file';
   return null;
 }

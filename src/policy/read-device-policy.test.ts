@@ -49,6 +49,7 @@ describe('the Windows registry', () => {
       '    commandsEnabled    REG_DWORD    0x1\r\n' +
       '    folderAccessEnabled    REG_DWORD    0x0\r\n' +
       '    kavroMode    REG_SZ    collector\r\n' +
+      multi('constructor', ['no list of ours'], joiner) +
       multi('NetworkAllowedDomains', ['a.example,b.example'], joiner) +
       multi('networkDeniedDomains', ['c.example', 'd.example'], joiner) +
       multi('allowedHttpHookUrls', ['https://a.example/x,y'], joiner);

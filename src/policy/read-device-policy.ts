@@ -26,14 +26,14 @@ const READ_TIMEOUT_MS = 30_000;
  * two, and such a list is not to be trusted. Commas occur in URLs, so those lists take a control character.
  */
 const RECORD_SEPARATOR = '\u001e';
-const CHECKED_LISTS: Readonly<Record<string, string>> = {
-  networkalloweddomains: ',',
-  networkdenieddomains: ',',
-  allowedmcpservers: RECORD_SEPARATOR,
-  deniedmcpservers: RECORD_SEPARATOR,
-  allowedhttphookurls: RECORD_SEPARATOR,
-  httphookallowedenvvars: ',',
-};
+const CHECKED_LISTS: ReadonlyMap<string, string> = new Map([
+  ['networkalloweddomains', ','],
+  ['networkdenieddomains', ','],
+  ['allowedmcpservers', RECORD_SEPARATOR],
+  ['deniedmcpservers', RECORD_SEPARATOR],
+  ['allowedhttphookurls', RECORD_SEPARATOR],
+  ['httphookallowedenvvars', ','],
+]);
 
 type RunProgram = (
   program: string,
@@ -110,7 +110,7 @@ async function withCheckedLists(
 ): Promise<Record<string, RegistryValue>> {
   const checked = { ...values };
   const lists = Object.entries(values).flatMap(([name, value]) => {
-    const joiner = CHECKED_LISTS[regName(name)];
+    const joiner = CHECKED_LISTS.get(regName(name));
     return joiner !== undefined && Array.isArray(value) ? [{ name, value, joiner }] : [];
   });
   for (const joiner of new Set(lists.map(list => list.joiner))) {

@@ -2,8 +2,8 @@ import { utf8Length } from './text.ts';
 
 /** The longest name of one file or folder, in UTF-16 units and in UTF-8 bytes: file systems count either. */
 export const MAX_FILENAME_COMPONENT_LENGTH = 255;
-export const UNSAFE_FILENAME_CHARACTERS = /[<>:"/\\|?*]/g;
-export const WINDOWS_DEVICE_NAME = /^(?:con|prn|aux|nul|conin\$|conout\$|(?:com|lpt)[1-9¹²³])$/i;
+const UNSAFE_FILENAME_CHARACTERS = /[<>:"/\\|?*]/g;
+const WINDOWS_DEVICE_NAME = /^(?:con|prn|aux|nul|conin\$|conout\$|(?:com|lpt)[1-9¹²³])$/i;
 
 const IMAGE_EXTENSIONS = new Set([
   'png',
