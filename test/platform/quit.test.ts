@@ -83,3 +83,13 @@ test('neither a page that hangs nor one with an open alert holds up the end of t
   await until(() => shell.exits.length === 1);
   expect(shell.windows.all()).toEqual([]);
 });
+
+test('a browser that dies while the windows close does not keep the app from ending', async () => {
+  shell = await startTestShell();
+  const window = shell.open();
+  await window.contents.load('data:text/html,<title>closing</title>');
+  shell.quit();
+  shell.killBrowser();
+  await until(() => shell.exits.length === 1);
+  expect(shell.exits).toEqual([0]);
+});

@@ -4,6 +4,8 @@ import { createSignal, emitCancellable } from '../signal.ts';
 export interface AppLifeDeps {
   windows: Windows;
   onAllWindowsClosed(listener: () => void): void;
+  /** Then nobody closed the windows: the app hears of its browser instead. */
+  isBrowserLost(): boolean;
   /** A window or its page kept itself open. */
   onCloseRefused(listener: () => void): void;
   /** Ends the browser in order, so that its stores are complete. */
@@ -29,7 +31,7 @@ export function createAppLife(deps: AppLifeDeps): Life {
 
   deps.onAllWindowsClosed(() => {
     if (state === 'closing windows') void end();
-    else if (state === 'running') allWindowsClosed.emit();
+    else if (state === 'running' && !deps.isBrowserLost()) allWindowsClosed.emit();
   });
   deps.onCloseRefused(() => {
     if (state !== 'closing windows') return;

@@ -65,7 +65,8 @@ export function createShell(options: ShellOptions) {
   let journal: ReturnType<typeof createCookieJournal> | null = null;
   const life = createAppLife({
     windows: windows.windows,
-    onAllWindowsClosed: listener => windows.onAllClosed(() => lost || listener()),
+    onAllWindowsClosed: windows.onAllClosed,
+    isBrowserLost: () => lost,
     onCloseRefused: windows.onCloseRefused,
     async closeBrowser() {
       void boxBrowser?.then(({ drop }) => drop());

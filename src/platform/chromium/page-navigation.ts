@@ -21,8 +21,6 @@ interface Underway {
   /** The old document was asked whether it may go. */
   unloadAsked: boolean;
   status: number;
-  /** Why its certificate was refused, which the browser itself then calls an abort. */
-  certificateError: string | null;
 }
 
 export interface PageNavigationDeps {
@@ -52,6 +50,7 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
   /** What the page itself asked for last, and whether the app refused it. */
   let asked: { url: string; refused: boolean } | null = null;
   let reportedFailure = '';
+  let refusedCertificate: { loaderId: string; error: string } | null = null;
   const refusedLoaders = new Set<string>();
 
   function attach(to: DevtoolsSession, mainFrame: string) {
@@ -78,7 +77,7 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
       }
       const refused = !isOwn && asked?.refused === true && sameUrl(asked.url, url);
       asked = null;
-      underway = { loaderId, url, unloadAsked: false, status: -1, certificateError: null };
+      underway = { loaderId, url, unloadAsked: false, status: -1 };
       if (refused) {
         refusedLoaders.add(loaderId);
         return;
@@ -107,7 +106,7 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
     });
     to.on('Network.loadingFailed', ({ requestId, errorText }) => {
       if (underway?.loaderId !== requestId) return;
-      reportFailure(requestId, underway.url, netErrorOf(underway.certificateError ?? errorText));
+      reportFailure(requestId, underway.url, errorOf(requestId, errorText));
     });
 
     to.on('Page.frameNavigated', ({ frame }) => {
@@ -148,6 +147,12 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
     stoppedLoading.emit();
   }
 
+  /** The browser calls it an abort when the app refuses a certificate. */
+  function errorOf(loaderId: string | undefined, text: string): NetError {
+    const refused = refusedCertificate?.loaderId === (loaderId ?? '');
+    return netErrorOf(refused ? refusedCertificate!.error : text);
+  }
+
   function reportFailure(loaderId: string, url: string, { code, name }: NetError) {
     if (reportedFailure === loaderId) return;
     reportedFailure = loaderId;
@@ -171,13 +176,12 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
     loading = true;
     const page = await ready;
     if (own !== mine) return finished;
-    const { loaderId, errorText: given } = await page.send('Page.navigate', { url: target }).catch(error => {
+    const { loaderId, errorText } = await page.send('Page.navigate', { url: target }).catch(error => {
       if (error.name !== 'DevtoolsRefusal') throw error;
       return { loaderId: '', errorText: 'net::ERR_INVALID_URL' };
     });
     if (own !== mine) return finished;
-    const errorText = (given && underway?.certificateError) || given;
-    if (errorText) await fail(loaderId ?? '', target, netErrorOf(errorText));
+    if (errorText) await fail(loaderId ?? '', target, errorOf(loaderId, errorText));
     // Only another place in the same document: there is nothing to wait for.
     else if (!loaderId) {
       own = null;
@@ -230,7 +234,7 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
       return { refused: refusedLoaders.has(underway.loaderId) };
     },
     refuseCertificate(url: string, error: string) {
-      if (underway && sameUrl(underway.url, url)) underway.certificateError = error;
+      if (underway && sameUrl(underway.url, url)) refusedCertificate = { loaderId: underway.loaderId, error };
     },
     /** The page's process has gone, or its window. */
     interrupt() {
