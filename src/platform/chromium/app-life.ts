@@ -47,7 +47,7 @@ export function createAppLife(deps: AppLifeDeps): Life {
     for (const window of open) {
       // The first window that stays ends the quit for all that follow. Read anew: closing changes it.
       if ((state as string) !== 'closing windows') return;
-      window.close();
+      if (!window.isDestroyed()) window.close();
     }
   }
 

@@ -83,7 +83,8 @@ async function launch(program: string, deps: BrowserDeps) {
       );
       return { child, connection, version: product, userAgent };
     } catch (error) {
-      child.kill('SIGKILL');
+      // A signal to a program that never started would reach the app itself.
+      if (child.pid !== undefined) child.kill('SIGKILL');
       deps.log(`browser start failed: ${error}`);
       // Code 0: it handed over to another browser that still uses the profile.
       if (child.exitCode === 0 && Date.now() < end) continue;
@@ -147,5 +148,5 @@ function endWithApp(child: ChildProcess, platform: PlatformName): void {
     detached: true,
   });
   watcher.on('error', () => {});
-  child.once('exit', () => watcher.kill('SIGKILL'));
+  child.once('exit', () => watcher.pid !== undefined && watcher.kill('SIGKILL'));
 }
