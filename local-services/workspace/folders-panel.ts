@@ -43,8 +43,6 @@ export function createFoldersPanel(workspace: Workspace): HTMLElement {
         { class: 'more' },
         'Or share ',
         actionButton('for its files only', () => share({ filesOnly: true }), { class: 'link' }),
-        ', or ',
-        actionButton('a separate copy', () => share({ separateCopy: true }), { class: 'link' }),
         '.',
       ),
       carefulButton('End this conversation', 'End it for good?', async () => {
