@@ -61,14 +61,16 @@ test.each([
   },
 );
 
+const fail = async () => {
+  throw new Error('no disk at /home/ada/secret');
+};
+
 test.each([
-  [[], 1],
-  [['--kavro-start', '--hidden'], 0],
-])('a start that fails with %j ends the app, and is told in %d boxes', async (argv, boxes) => {
-  const failure = async () => {
-    throw new Error('no disk at /home/ada/secret');
-  };
-  const { recorded } = await run({ argv, platform: 'win32' }, { start: failure });
+  ['the start', { argv: [] }, 1],
+  ['the start for nobody in particular', { argv: ['--kavro-start', '--hidden'] }, 0],
+  ['the question whether the app runs already', { takeSingleInstanceLock: fail }, 1],
+])('a failure of %s ends the app', async (_what, facts, boxes) => {
+  const { recorded } = await run({ platform: 'win32', ...facts }, { start: fail });
   expect(recorded.exits).toEqual([1]);
   expect(recorded.reports.map(({ kind }) => kind)).toEqual(['exception']);
   expect(recorded.dialogs.shown).toHaveLength(boxes);

@@ -1,7 +1,7 @@
 import { boundedCall } from '../../foundation/async/bounded-call.ts';
 import { describeStartupDiagnostic } from '../../foundation/redaction/describe-error.ts';
 import { logError } from '../log.ts';
-import { runStartupGuarded } from './guarded-start.ts';
+import { runStartupGuarded, type StartupHooks } from './guarded-start.ts';
 import { launchedHidden, MACHINE_START_ARG } from './install-kind.ts';
 import type { Startup } from './startup.ts';
 
@@ -20,21 +20,30 @@ export interface Shell {
 
 /** One app runs per account and data folder: a second start hands its command line to the first and ends. */
 export async function dispatch(startup: Startup, createShell: () => Shell): Promise<void> {
-  const { platform, state, settings } = startup;
-  const { app, crashReporter, dialogs } = platform;
-  if (!(await app.takeSingleInstanceLock())) return app.exit(0);
+  const { platform, state } = startup;
+  const { app } = platform;
 
-  // Before every other listener: from now on closing a window ends it.
-  app.onBeforeQuit(() => {
-    state.quitting = true;
-  });
-  const shell = createShell();
+  async function start(): Promise<void> {
+    if (!(await app.takeSingleInstanceLock())) return app.exit(0);
+    // Before every other listener: from now on closing a window ends it.
+    app.onBeforeQuit(() => {
+      state.quitting = true;
+    });
+    const shell = createShell();
+    followApp(startup, shell);
+    await app.whenReady();
+    await shell.start();
+  }
+  await runStartupGuarded(start, startupHooks(startup));
+}
+
+/** What happens to the app as a whole, for as long as it runs. */
+function followApp({ platform: { app, dialogs }, state }: Startup, shell: Shell): void {
   app.onSecondInstance(argv => {
     if (launchedHidden({ platform: app.platform, argv })) return;
     if (shell.cancelQuit()) state.quitting = false;
-    const introduce = state.introduceOnOwnLaunch;
+    state.introduceOnOwnLaunch?.();
     state.introduceOnOwnLaunch = null;
-    introduce?.();
     shell.open();
   });
   app.onAllWindowsClosed(() => {
@@ -45,12 +54,11 @@ export async function dispatch(startup: Startup, createShell: () => Shell): Prom
     await dialogs.errorBox(SHELL_LOST_TITLE, sentence).catch(() => {});
     app.quit();
   });
+}
 
-  const start = async () => {
-    await app.whenReady();
-    await shell.start();
-  };
-  await runStartupGuarded(start, {
+function startupHooks({ platform, settings }: Startup): StartupHooks {
+  const { app, crashReporter, dialogs } = platform;
+  return {
     supportAddress: settings.supportAddress,
     exit: code => app.exit(code),
     showErrorBox(title, text) {
@@ -63,5 +71,5 @@ export async function dispatch(startup: Startup, createShell: () => Shell): Prom
       const flush = () => crashReporter.flush(REPORT_FLUSH_MS);
       await boundedCall(flush, REPORT_FLUSH_MS, 'crash report flush').catch(() => {});
     },
-  });
+  };
 }
