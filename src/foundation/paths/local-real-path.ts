@@ -1,5 +1,4 @@
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
-import { realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { isAbsence } from './file-probes.ts';
 import {
@@ -98,10 +97,6 @@ export function strictRealpath(place: string): string | null {
   } catch {
     return null;
   }
-}
-
-export async function strictRealpathAsync(place: string): Promise<string | null> {
-  return realpath(place).catch(() => null);
 }
 
 export function readLink(place: string): string | null {

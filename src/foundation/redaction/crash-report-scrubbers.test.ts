@@ -111,6 +111,12 @@ test('a log message that names a secret hides what was filled in', () => {
   });
 });
 
+test('a record of thousands of bodies is searched for its route once', () => {
+  const bodies = Object.fromEntries(Array.from({ length: 20_000 }, (_, at) => [`step${at}.body`, at]));
+  // Searched for each body, this would go on for minutes.
+  expect(scrubSentryLog({ attributes: bodies })).toEqual({ attributes: bodies });
+});
+
 test('cycles, deep and odd records are copied', () => {
   const loop: Record<string, unknown> = JSON.parse(
     '{"__proto__":{"token":"a"},"list":[{"name":"cookie","value":"a"}]}',

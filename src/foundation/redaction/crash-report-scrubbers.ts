@@ -77,7 +77,7 @@ function scrubLogEntry(entry: Fields): Fields {
   if (Array.isArray(copy.params)) {
     copy.params = scrubDeepValue(copy.params, new Map(), {
       scrubString: scrubEventText,
-      redactKey: (key, record) => logKeyIsSensitive(key, record),
+      redactKey: logKeyIsSensitive(),
     });
   }
   return copy;
@@ -189,8 +189,9 @@ function isMessageParameterKey(key: string): boolean {
 }
 
 function logCopyScrub(routeIsSensitive: boolean, hidesKey?: (key: string) => boolean): DeepScrub {
+  const keyIsSensitive = logKeyIsSensitive(routeIsSensitive);
   return {
     scrubString: text => scrubLogString(text, routeIsSensitive),
-    redactKey: (key, record) => logKeyIsSensitive(key, record, routeIsSensitive) || hidesKey?.(key) === true,
+    redactKey: (key, record) => keyIsSensitive(key, record) || hidesKey?.(key) === true,
   };
 }

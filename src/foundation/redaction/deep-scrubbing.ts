@@ -66,16 +66,22 @@ export function objectCarriesSensitiveRoute(
   });
 }
 
-/** Whether the value under this key of `record` must be hidden whatever it is. */
-export function logKeyIsSensitive(
-  key: string,
-  record: Record<string, unknown>,
-  routeIsSensitive = false,
-): boolean {
-  if (keyNames(SENSITIVE_LOG_ATTRIBUTE_KEYS, key)) return true;
-  if (keyNames(SENSITIVE_LOG_ATTRIBUTE_KEYS_NORMALISED, key)) return true;
-  if (keyNamesAnAddress(key.toLowerCase())) return true;
-  return keyNames(BODY_KEYS, key) && (routeIsSensitive || objectCarriesSensitiveRoute(record));
+/** The test of one walk: whether the value under this key of `record` must be hidden whatever it is. */
+export function logKeyIsSensitive(routeIsSensitive = false) {
+  /** Every "body" and "data" of a record asks the same question about it, and a record may have thousands. */
+  const carriesRoute = new Map<object, boolean>();
+
+  function belongsToSensitiveRoute(record: Record<string, unknown>): boolean {
+    const known = carriesRoute.get(record) ?? objectCarriesSensitiveRoute(record);
+    carriesRoute.set(record, known);
+    return known;
+  }
+
+  return (key: string, record: Record<string, unknown>): boolean =>
+    keyNames(SENSITIVE_LOG_ATTRIBUTE_KEYS, key) ||
+    keyNames(SENSITIVE_LOG_ATTRIBUTE_KEYS_NORMALISED, key) ||
+    keyNamesAnAddress(key.toLowerCase()) ||
+    (keyNames(BODY_KEYS, key) && (routeIsSensitive || belongsToSensitiveRoute(record)));
 }
 
 function keyNames(names: ReadonlySet<string>, key: string): boolean {
