@@ -60,7 +60,7 @@ export function mcpPolicyRefusal(policy: McpPolicy | null | undefined, server: J
   if (company) return company === 'off' ? MCP_SERVERS_COMPANY_OFF : MCP_SERVERS_COMPANY_UNREAD;
   if (unread) return MCP_SERVERS_UNREAD;
   if (off) return MCP_SERVERS_OFF;
-  if (denied.some(rule => denies(rule, server))) return DENIED;
+  if (denies(denied, server)) return DENIED;
   return allowed.every(rules => admits(rules, server)) ? null : NOT_ALLOWED;
 }
 
@@ -68,10 +68,13 @@ const isStdio = (server: JudgedServer): server is StdioServer => server.command 
 
 // ── Denying: in doubt, yes ──────────────────────────────────────────────────────────────────────────────
 
-function denies(rule: McpServerRule, server: JudgedServer): boolean {
-  if ('name' in rule) return rule.name === '*' || rule.name.toLowerCase() === server.name.toLowerCase();
-  if ('url' in rule) return !isStdio(server) && deniesUrl(rule.url, server.url);
-  return isStdio(server) && deniesCommand(rule.command, server);
+function denies(rules: readonly McpServerRule[], server: JudgedServer): boolean {
+  const name = server.name.toLowerCase();
+  if (rules.some(rule => 'name' in rule && (rule.name === '*' || rule.name.toLowerCase() === name)))
+    return true;
+  if (!isStdio(server)) return rules.some(rule => 'url' in rule && deniesUrl(rule.url, server.url));
+  const commands = rules.flatMap(rule => ('command' in rule ? [rule.command] : []));
+  return commands.length > 0 && deniesCommand(commands, server);
 }
 
 function deniesUrl(pattern: string, url: string): boolean {
@@ -79,17 +82,19 @@ function deniesUrl(pattern: string, url: string): boolean {
   return ambiguous || urlMatches(pattern, url);
 }
 
-/** Denied when any reading of the command line ends with the rule's words, or when it can't be read. */
-function deniesCommand([program = '', ...words]: readonly string[], server: StdioServer): boolean {
+/** Denied when any reading of the command line ends with the words of a rule, or when it can't be read. */
+function deniesCommand(rules: readonly (readonly string[])[], server: StdioServer): boolean {
   const runs = commandWordRuns([server.command, ...server.args]);
-  if (runs === null) return true;
-  const denied = programNamed(program);
-  return runs.some(run => {
-    const start = run.length - words.length - 1;
-    return (
-      start >= 0 && namesProgram(run[start]!, denied) && words.every((word, i) => word === run[start + 1 + i])
-    );
-  });
+  return runs === null || rules.some(rule => runs.some(run => endsWithRule(run, rule)));
+}
+
+function endsWithRule(run: readonly string[], [program = '', ...words]: readonly string[]): boolean {
+  const start = run.length - words.length - 1;
+  return (
+    start >= 0 &&
+    words.every((word, i) => word === run[start + 1 + i]) &&
+    namesProgram(run[start]!, programNamed(program))
+  );
 }
 
 /** Package runners take a program behind "@" or in an option, as in "--package=name" or "-pname". */

@@ -71,7 +71,8 @@ export function argumentHint(header: string): string | null {
 
 function yamlText(inner: string, key: string): string | null {
   try {
-    const values: unknown = parse(inner, { logLevel: 'error' });
+    // Nobody reads the errors, and a picture of the place for each of thousands takes long.
+    const values: unknown = parse(inner, { logLevel: 'error', prettyErrors: false });
     const value = isRecord(values) && Object.hasOwn(values, key) ? values[key] : null;
     return typeof value === 'string' ? value : null;
   } catch {
