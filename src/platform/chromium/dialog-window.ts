@@ -31,23 +31,32 @@ export interface DialogDesk {
 }
 
 const STYLE = `
-  :root { color-scheme: light dark; font: 14px/1.45 system-ui, sans-serif; }
+  :root { color-scheme: light dark; font: 14px/1.45 system-ui, sans-serif;
+    --ground: #fbfaf7; --text: #22211e; --dim: #6d6a63; --line: #dcd9d1; --field: #fff; --accent: #2f6b57; --on-accent: #fff; --pick: #dfeae5; }
+  @media (prefers-color-scheme: dark) { :root {
+    --ground: #201f1d; --text: #ebe8e1; --dim: #a19d94; --line: #3b3935; --field: #2a2926; --accent: #5fa98f; --on-accent: #10201a; --pick: #2c4038; } }
   * { box-sizing: border-box; }
-  body { margin: 0; background: Canvas; color: CanvasText; overflow: hidden; user-select: none; }
-  main { display: flex; flex-direction: column; gap: 12px; padding: 18px; }
-  h1 { margin: 0; max-height: 160px; overflow: auto; font-size: 15px; white-space: pre-wrap; overflow-wrap: anywhere; }
-  .detail { margin: 0; overflow: auto; max-height: 380px; white-space: pre-wrap; overflow-wrap: anywhere; user-select: text; }
-  .buttons { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; }
-  button { font: inherit; padding: 6px 16px; border-radius: 6px; border: 1px solid GrayText; background: ButtonFace; color: ButtonText; }
-  button.default { background: AccentColor; color: AccentColorText; border-color: AccentColor; }
-  button:focus-visible { outline: 2px solid AccentColor; outline-offset: 2px; }
-  .list { flex: none; height: 320px; overflow: auto; border: 1px solid GrayText; border-radius: 6px; }
-  .list div { padding: 4px 10px; white-space: nowrap; overflow: hidden; text-overflow: ellipsis; }
-  .list .chosen, .menu button:is(:hover, :focus) { background: AccentColor; color: AccentColorText; }
-  .row { display: flex; gap: 8px; } .row input { flex: 1; font: inherit; padding: 5px 8px; }
-  .menu { gap: 0; padding: 4px; border: 1px solid GrayText; }
-  .menu button { display: block; width: 100%; border: 0; padding: 5px 12px; background: none; text-align: left; outline: 0; }
-  .menu button:disabled { color: GrayText; } .menu hr { width: 100%; margin: 4px 0; border: 0; border-top: 1px solid GrayText; }
+  body { margin: 0; background: var(--ground); color: var(--text); overflow: hidden; user-select: none; }
+  main { display: flex; flex-direction: column; gap: 14px; padding: 20px; border: 1px solid var(--line); }
+  h1 { margin: 0; max-height: 160px; overflow: auto; font-size: 15px; font-weight: 600; white-space: pre-wrap; overflow-wrap: anywhere; }
+  .detail { margin: 0; overflow: auto; max-height: 380px; color: var(--dim); white-space: pre-wrap; overflow-wrap: anywhere; user-select: text; }
+  .buttons { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; margin-top: 4px; }
+  button, input { font: inherit; color: inherit; border: 1px solid var(--line); border-radius: 8px; background: var(--field); }
+  button { padding: 7px 16px; }
+  button.default { background: var(--accent); color: var(--on-accent); border-color: var(--accent); font-weight: 500; }
+  button:focus-visible, input:focus-visible, .list:focus-visible { outline: 2px solid var(--accent); outline-offset: 1px; }
+  .row { display: flex; gap: 8px; } .row input { flex: 1; min-width: 0; padding: 7px 10px; }
+  .list { flex: none; height: 320px; overflow: auto; padding: 4px; border: 1px solid var(--line); border-radius: 8px; background: var(--field); }
+  .list div { padding: 6px 10px; border-radius: 6px; white-space: nowrap; overflow: hidden; text-overflow: ellipsis; }
+  .list div::before { content: ''; display: inline-block; width: 14px; height: 11px; margin-right: 10px; border: 1.5px solid var(--dim); border-radius: 2px; vertical-align: -1px; }
+  .list .folder::before { border-color: var(--accent); border-top-width: 4px; }
+  .list .chosen { background: var(--pick); }
+  .list:empty::after { content: attr(data-empty); display: block; padding: 6px 10px; color: var(--dim); }
+  .note { color: var(--dim); } .note:empty { display: none; }
+  .menu { gap: 0; padding: 5px; }
+  .menu button { display: block; width: 100%; border: 0; padding: 6px 12px; background: none; text-align: left; outline: 0; }
+  .menu button:is(:hover, :focus):enabled { background: var(--pick); }
+  .menu button:disabled { color: var(--dim); } .menu hr { width: 100%; margin: 5px 0; border: 0; border-top: 1px solid var(--line); }
 `;
 
 /**

@@ -42,12 +42,13 @@ export function createDialogs({ browser, surfaceOf, home, env, actOnRole, log }:
     const many = dialog.properties?.includes('multiSelections') ?? false;
     const start = await pickerStart(dialog.defaultPath, home());
     const button = dialog.buttonLabel ?? (kind === 'save' ? 'Save' : 'Open');
-    const options: PickerOptions = { kind, ...start, button, many };
+    const title =
+      dialog.title ?? (kind === 'folder' ? 'Choose a folder' : kind === 'file' ? 'Choose a file' : 'Save');
+    const options: PickerOptions = { title, kind, ...start, button, many };
     const chosen = await chooseWithZenity(options, dialog, env);
     if (chosen) return chosen.length > 0 ? chosen : null;
     return (await show(parent, {
-      title:
-        dialog.title ?? (kind === 'folder' ? 'Choose a folder' : kind === 'file' ? 'Choose a file' : 'Save'),
+      title,
       width: PICKER_WIDTH,
       script: runFilePicker,
       options,

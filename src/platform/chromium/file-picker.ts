@@ -4,6 +4,7 @@ import type { FileDialog } from '../contract.ts';
 import type { DialogDesk } from './dialog-window.ts';
 
 export interface PickerOptions {
+  title: string;
   kind: 'folder' | 'file' | 'save';
   folder: string;
   name: string;
@@ -79,7 +80,7 @@ async function exists(path: string): Promise<boolean> {
 }
 
 /** Runs in the picker's window. */
-export function runFilePicker({ kind, folder, name, button, many }: PickerOptions, desk: DialogDesk) {
+export function runFilePicker({ title, kind, folder, name, button, many }: PickerOptions, desk: DialogDesk) {
   const { make, ask, answer } = desk;
   const place = make('input', { spellcheck: false, ariaLabel: 'Folder' }) as HTMLInputElement;
   const up = make('button', { onclick: () => open(parent) }, 'Up');
@@ -91,9 +92,10 @@ export function runFilePicker({ kind, folder, name, button, many }: PickerOption
   }) as HTMLInputElement;
   const confirm = make('button', { className: 'default', onclick: accept }, button);
   const cancel = make('button', { onclick: () => answer(null) }, 'Cancel');
-  const note = make('div', {});
+  const note = make('div', { className: 'note' });
   const buttons = make('div', { className: 'buttons' }, cancel, confirm);
-  const rows = [make('div', { className: 'row' }, up, place), list];
+  const rows = [make('h1', {}, title), make('div', { className: 'row' }, up, place), list];
+  list.dataset.empty = kind === 'folder' ? 'No folders in here.' : 'Nothing in here.';
   if (kind === 'save') rows.push(make('div', { className: 'row' }, fileName));
   document.body.append(make('main', {}, ...rows, note, buttons));
 
@@ -114,10 +116,11 @@ export function runFilePicker({ kind, folder, name, button, many }: PickerOption
         return make(
           'div',
           {
+            className: isFolder ? 'folder' : '',
             onclick: (event: MouseEvent) => choose(event, path, name, isFolder),
             ondblclick: () => (isFolder ? open(path) : accept()),
           },
-          isFolder ? `${name}/` : name,
+          name,
         );
       }),
     );
@@ -157,10 +160,26 @@ export function runFilePicker({ kind, folder, name, button, many }: PickerOption
     else if (kind === 'folder') answer([folder]);
   }
 
-  addEventListener('keydown', ({ key }) => {
-    if (key === 'Escape') answer(null);
-    else if (key === 'Enter' && document.activeElement === place) void open(place.value);
-    else if (key === 'Enter' && document.activeElement === fileName) void accept();
+  /** The arrows go through the list as the pointer would, and Enter opens what they are on. */
+  function steer(event: KeyboardEvent) {
+    const rows = [...list.children] as HTMLElement[];
+    const at = rows.findIndex(row => row.classList.contains('chosen'));
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (step !== undefined) {
+      event.preventDefault();
+      const row = rows[Math.max(0, Math.min(rows.length - 1, at + step))];
+      row?.click();
+      row?.scrollIntoView({ block: 'nearest' });
+    } else if (event.key === 'Enter') rows[at]?.dispatchEvent(new MouseEvent('dblclick'));
+    else if (event.key === 'Backspace') void open(parent);
+  }
+
+  addEventListener('keydown', event => {
+    const { activeElement: focused } = document;
+    if (event.key === 'Escape') answer(null);
+    else if (focused === list) steer(event);
+    else if (event.key === 'Enter' && focused === place) void open(place.value);
+    else if (event.key === 'Enter' && focused === fileName) void accept();
   });
   void open(folder);
   (kind === 'save' ? fileName : confirm).focus();
