@@ -89,6 +89,8 @@ export class PlatformUnavailable extends Error {
 // ── Windows and their pages ─────────────────────────────────────────────────────────────────────────────
 
 export interface Windows {
+  /** This desktop gives every window a title bar of its own, whatever the window asks for. */
+  readonly haveTitleBars: boolean;
   /** Hidden until `show`. Throws when no window can be made. */
   create(options: WindowOptions): AppWindow;
   /** In creation order, hidden ones included, destroyed ones not. */

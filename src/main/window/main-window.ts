@@ -40,7 +40,8 @@ export function createMainWindows(deps: MainWindowDeps) {
   const { platform, state, revealHold } = deps;
   const system = platform.app.platform;
   const isOwnedPage = (url: string) => isCorvantaOrigin(url, deps.origins);
-  const syncOverlay = createTitleBarSync({ platform: system, isOwnedPage });
+  const pageIsTitleBar = !platform.windows.haveTitleBars;
+  const syncOverlay = createTitleBarSync({ platform: system, isOwnedPage, pageIsTitleBar });
 
   return function createWindow(targetUrl: string): AppWindow {
     const window = platform.windows.create({
@@ -74,7 +75,13 @@ export function createMainWindows(deps: MainWindowDeps) {
     const incident = createRecoveryIncident();
     const surface = createErrorSurface({ ...deps, window, incident, documentGeneration: () => generation });
     const recovery = createWindowRecovery({ ...deps, window, targetUrl, surface, incident });
-    const styles = createPageStyles({ window, platform: system, isOwnedPage, isCurrent });
+    const styles = createPageStyles({
+      window,
+      platform: system,
+      pageIsTitleBar,
+      isOwnedPage,
+      isCurrent,
+    });
     const signIn = deps.browserSignIn.forWindow(window, finishSignIn);
 
     window.onClose(event => {

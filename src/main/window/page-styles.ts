@@ -4,6 +4,8 @@ import { buildDragRegionCss, buildUnownedPageResetCss } from './window-styles.ts
 export interface PageStylesDeps {
   window: AppWindow;
   platform: PlatformName;
+  /** The page's header takes the place of the system's title bar. */
+  pageIsTitleBar: boolean;
   isOwnedPage(url: string): boolean;
   isCurrent(generation: number): boolean;
 }
@@ -12,7 +14,13 @@ export interface PageStylesDeps {
  * The style sheets that the window adds to its pages: the app's own pages move the window by their header,
  * others not at all. A sheet that arrives in a newer document than it was meant for is taken out again.
  */
-export function createPageStyles({ window, platform, isOwnedPage, isCurrent }: PageStylesDeps) {
+export function createPageStyles({
+  window,
+  platform,
+  pageIsTitleBar,
+  isOwnedPage,
+  isCurrent,
+}: PageStylesDeps) {
   const { contents } = window;
   let dragRegion: StyleSheetHandle | null = null;
   let reset: { handle: StyleSheetHandle; generation: number } | null = null;
@@ -55,6 +63,7 @@ export function createPageStyles({ window, platform, isOwnedPage, isCurrent }: P
     if (oldReset) await remove(oldReset.handle);
     if (!isCurrent(generation)) return false;
 
+    if (!pageIsTitleBar) return true;
     const handle = await contents.insertStyleSheet(buildDragRegionCss(platform)).catch(() => null);
     if (!isCurrent(generation)) {
       if (handle !== null) await remove(handle);

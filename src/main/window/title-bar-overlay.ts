@@ -37,16 +37,18 @@ const OVERLAY_MEASURE_SCRIPT = `(() => {
 export interface TitleBarOverlayDeps {
   platform: PlatformName;
   isOwnedPage(url: string): boolean;
+  /** The page's header takes the place of the system's title bar. */
+  pageIsTitleBar: boolean;
 }
 
 /** Gives the window buttons of Windows and Linux the colours and height of the page's own header. */
-export function createTitleBarSync({ platform, isOwnedPage }: TitleBarOverlayDeps) {
+export function createTitleBarSync({ platform, isOwnedPage, pageIsTitleBar }: TitleBarOverlayDeps) {
   const applied = new WeakMap<AppWindow, string>();
   const measuring = createKeyedSingleFlight<unknown, AppWindow>();
 
   /** Never throws: what fails is tried again at the next tick. */
   return async function syncOverlay(window: AppWindow, isCurrentDocument: () => boolean): Promise<void> {
-    if (platform === 'darwin' || window.isDestroyed() || !isCurrentDocument()) return;
+    if (platform === 'darwin' || !pageIsTitleBar || window.isDestroyed() || !isCurrentDocument()) return;
     const owned = isOwnedPage(window.contents.url());
     const measured = owned ? await measure(window) : null;
     if (!isCurrentDocument() || window.isDestroyed() || (owned && !measured)) return;

@@ -176,6 +176,7 @@ export function createWindows({ browser, guard, log }: WindowsDeps) {
   }
 
   const windows: Windows = {
+    haveTitleBars: true,
     create,
     all: () => [...open.values()].map(({ window }) => window),
     onCreated: created.on,

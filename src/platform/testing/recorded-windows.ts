@@ -15,6 +15,7 @@ export function createRecordedWindows() {
   const living = () => made.filter(({ window }) => !window.isDestroyed());
 
   const windows: Windows = {
+    haveTitleBars: false,
     create(options) {
       const recorded = createRecordedWindow(++lastId, options, () => focused.emit(recorded.window));
       made.push(recorded);
