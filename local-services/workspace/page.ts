@@ -52,9 +52,13 @@ async function openWorkspace(desktop: DesktopObject, session: Session): Promise<
     grants: watched<FilesGrantView[]>([]),
     rememberedFolders: watched({}),
     device: watched<DeviceState>({ status: 'off' }),
+    introduced: Promise.resolve(),
     async connectDevice() {
       // The app checks the person with the sign-in service: without an answer there, it has to be told again.
-      await desktop.files.setPrincipal(principal, await session.accessToken());
+      workspace.introduced = session
+        .accessToken()
+        .then(token => desktop.files.setPrincipal(principal, token));
+      await workspace.introduced;
       workspace.device.set(await desktop.device.connect(identity));
     },
   };

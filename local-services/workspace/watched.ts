@@ -5,6 +5,8 @@ export function watched<T>(initial: T) {
   return {
     get: () => value,
     set(next: T): void {
+      // Panels are drawn anew at each word, and a click on what is just drawn anew is lost.
+      if (JSON.stringify(next) === JSON.stringify(value)) return;
       value = next;
       for (const listener of [...listeners]) listener(next);
     },

@@ -15,6 +15,8 @@ export interface Workspace {
   /** Where conversations worked before, also when nothing is shared now. */
   rememberedFolders: Watched<ConversationFolders>;
   device: Watched<DeviceState>;
+  /** Settles once the app knows who is here: before, it shares no folder. */
+  introduced: Promise<unknown>;
   connectDevice(): Promise<void>;
 }
 
@@ -25,10 +27,11 @@ export interface ShareOptions {
 
 /** Lets the person pick a folder. A conversation without a name takes the folder's. */
 export async function shareFolder(
-  { desktop, conversations }: Workspace,
+  { desktop, conversations, introduced }: Workspace,
   id: string,
   options?: ShareOptions,
 ): Promise<void> {
+  await introduced;
   const grant = await desktop.files.requestGrant(id, options);
   if (grant && conversations.isUnnamed(id)) conversations.rename(id, `Work in ${grant.name}`);
 }
