@@ -47,11 +47,13 @@ export async function existingLocalRealpath(
     const { root } = rules.parse(asked);
     const names = asked.slice(root.length).split(rules.sep).filter(Boolean);
     let isFolder = true;
-    for (const [index, entry] of entriesOnWay(root, names, rules).entries()) {
+    let below = 0;
+    for (const entry of entriesOnWay(root, names, rules)) {
+      below++;
       if (!isFolder) return null;
       const status = await look(() => lstat(entry));
       if (status === null) return null;
-      if (status.isSymbolicLink()) return throughLink(entry, names.slice(index + 1));
+      if (status.isSymbolicLink()) return throughLink(entry, names.slice(below));
       isFolder = status.isDirectory();
     }
     const real = await look(() => realpath(asked));

@@ -81,9 +81,10 @@ export function linkFree(place: string, rules: PathRules = path): boolean {
   const absolute = rules.resolve(place);
   const { root } = rules.parse(absolute);
   try {
-    return entriesOnWay(root, absolute.slice(root.length).split(rules.sep), rules).every(
-      entry => lstatSync(entry, { throwIfNoEntry: false })?.isSymbolicLink() === false,
-    );
+    for (const entry of entriesOnWay(root, absolute.slice(root.length).split(rules.sep), rules)) {
+      if (lstatSync(entry, { throwIfNoEntry: false })?.isSymbolicLink() !== false) return false;
+    }
+    return true;
   } catch (failure) {
     if (isAbsence(failure)) return false;
     throw failure;

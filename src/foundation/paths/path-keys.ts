@@ -70,16 +70,21 @@ export function shownPath(root: string, place: string, rules: PathRules = path):
   return toGrantRelative(root, place, rules) ?? place.replaceAll(rules.sep, '/');
 }
 
-/** Every entry from below the root down to the last name. */
-export function entriesOnWay(root: string, names: readonly string[], rules: PathRules = path): string[] {
-  const entries: string[] = [];
+/**
+ * Every entry from below the root down to the last name, one at a time: most callers stop at the first that is missing,
+ * and a path from outside may name thousands below it.
+ */
+export function* entriesOnWay(
+  root: string,
+  names: readonly string[],
+  rules: PathRules = path,
+): Generator<string> {
   let at = root;
   for (const name of names) {
     if (name === '') continue;
     at = rules.join(at, name);
-    entries.push(at);
+    yield at;
   }
-  return entries;
 }
 
 // ── Places that are not ordinary folders of this computer ───────────────────────────────────────────────

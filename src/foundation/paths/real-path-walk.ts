@@ -7,6 +7,8 @@ import { isWithinOn, type PathRules } from './path-keys.ts';
  */
 export type Walk = Generator<WalkQuestion, string, string | null>;
 
+type MaybeWalk = Generator<WalkQuestion, string | null, string | null>;
+
 export interface WalkQuestion {
   /**
    * "real": the real path of this whole path, when it can be told safely.
@@ -53,7 +55,7 @@ export function nonStrictRealpath(place: string, rules: PathRules = path): Walk 
 export function* resolveWithin(place: string, rules: PathRules, budget: WalkBudget): Walk {
   const below: string[] = [];
   for (let at = rules.resolve(place); ; at = rules.dirname(at)) {
-    const known = (yield { ask: 'real', path: at }) ?? (yield* throughLink(at, rules, budget));
+    const known = yield* stepInto(at, rules, budget);
     if (known !== null) return rules.join(known, ...below.reverse());
     if (rules.dirname(at) === at) return rules.join(at, ...below.reverse());
     below.push(rules.basename(at));
@@ -83,18 +85,27 @@ export function* walkNames(
   budget: WalkBudget,
 ): Walk {
   let at = start;
+  /** The names since the last entry that is there. Nothing lies below a missing one, so that nothing is asked. */
+  const missing: string[] = [];
   for (const name of names) {
     if (name === '' || name === '.') continue;
+    if (missing.length > 0) {
+      if (name === '..') missing.pop();
+      else missing.push(name);
+      continue;
+    }
     const next = name === '..' ? rules.dirname(at) : rules.join(at, name);
     if (budget.steppable && !budget.steppable(next)) throw new WalkVerdict('inside');
-    at = name === '..' ? next : yield* stepInto(at, name, rules, budget);
+    const reached = name === '..' ? next : yield* stepInto(next, rules, budget);
+    if (reached === null) missing.push(name);
+    else at = reached;
   }
-  return at;
+  return rules.join(at, missing.join(rules.sep));
 }
 
-export function* stepInto(folder: string, name: string, rules: PathRules, budget: WalkBudget): Walk {
-  const next = rules.join(folder, name);
-  return (yield { ask: 'real', path: next }) ?? (yield* throughLink(next, rules, budget)) ?? next;
+/** Where an entry of a real folder leads, or null when nothing is there. */
+function* stepInto(entry: string, rules: PathRules, budget: WalkBudget): MaybeWalk {
+  return (yield { ask: 'real', path: entry }) ?? (yield* throughLink(entry, rules, budget));
 }
 
 /** Walks a relative path from the real top folder; it may climb above the top and back, never step sideways. */
@@ -114,11 +125,7 @@ export function driveRealpath(walk: Walk, answer: (question: WalkQuestion) => st
   return step.value;
 }
 
-function* throughLink(
-  place: string,
-  rules: PathRules,
-  budget: WalkBudget,
-): Generator<WalkQuestion, string | null, string | null> {
+function* throughLink(place: string, rules: PathRules, budget: WalkBudget): MaybeWalk {
   const text = yield { ask: 'link', path: place };
   return text === null ? null : yield* followLink(place, text, rules, budget);
 }

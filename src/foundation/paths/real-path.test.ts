@@ -64,10 +64,19 @@ describe('where a path leads on this computer', () => {
     ['c/../file.txt', 'real/file.txt'],
     ['back/x', 'real/c/x'],
     ['../real/c', 'real/c'],
+    ['gone/below/../../back/x', 'real/c/x'],
+    ['gone/below/../../../c', null],
     ['out/x', null],
     ['../c', null],
   ])('confined to its folder, %s', (relative, expected) => {
     expect(localRealpathBelow(at('real'), relative)).toBe(expected === null ? null : at(expected));
+  });
+
+  test('thousands of names below a missing folder are not looked up one by one', () => {
+    // Each look used to begin at the top again: the second path alone would go on for minutes.
+    const names = (count: number) => Array.from({ length: count }, () => 'x');
+    expect(localRealpathBelow(at('real'), names(50_000).join('/'))).toBe(at('real', ...names(50_000)));
+    expect(realOf(at('into', ...names(2_000)))).toBe(at('real/deep', ...names(2_000)));
   });
 
   test('Windows resolves the text of a link against its folder', () => {
