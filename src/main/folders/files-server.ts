@@ -10,6 +10,7 @@ import {
   type Tool,
 } from '@modelcontextprotocol/sdk/types.js';
 import picomatch from 'picomatch';
+import { timeLimit } from '../../foundation/async/time-limit.ts';
 import { listDirStrict } from '../../foundation/files/list-dir.ts';
 import { withPinned } from '../../foundation/files/pinned-path.ts';
 import { withinAnyOn } from '../../foundation/paths/path-keys.ts';
@@ -82,7 +83,7 @@ export function createFilesServer(version: string): Server {
     if (typeof pattern !== 'string' || !isStringArray(excludePatterns)) {
       throw new Refusal('A search needs a glob pattern.');
     }
-    const until = AbortSignal.any([signal, AbortSignal.timeout(MAX_SEARCH_MS)]);
+    const until = timeLimit(MAX_SEARCH_MS, signal);
     return search(await allowedFolder(args.path), pattern, excludePatterns, until);
   }
 
