@@ -17,6 +17,7 @@ interface OpenTerminal {
   screen: Terminal;
   /** Written to the screen and not yet acknowledged. */
   unacknowledged: number;
+  onEnd(exitCode: number | null): void;
 }
 
 /** Dark in both looks: programs choose their colours for a dark ground. */
@@ -44,10 +45,7 @@ export function createTerminalPanel(workspace: Workspace): HTMLElement {
       const terminal = terminals.get(id);
       terminal?.screen.write(data, () => acknowledge(terminal, data.length));
     },
-    ({ id, exitCode }) => {
-      terminals.get(id)?.screen.write(`\r\n\x1b[2mThe shell ended (${exitCode ?? 'stopped'}).\x1b[0m\r\n`);
-      terminals.delete(id);
-    },
+    ({ id, exitCode }) => terminals.get(id)?.onEnd(exitCode),
   );
   conversations.selected.follow(show);
   grants.follow(show);
@@ -73,7 +71,6 @@ export function createTerminalPanel(workspace: Workspace): HTMLElement {
       spellcheck: false,
       'aria-label': 'Command',
     });
-    const open = (approval: TerminalApproval | null) => openShell(grant, screen, question, approval);
     const run = async (approval: TerminalApproval | null): Promise<void> => {
       const runId = crypto.randomUUID().replaceAll('-', '');
       const { sessionId, id } = grant;
@@ -105,11 +102,13 @@ export function createTerminalPanel(workspace: Workspace): HTMLElement {
       event.preventDefault();
       void run(null);
     };
-    fill(
-      question,
-      actionButton(`Open a terminal in ${grant.name}`, () => open(null), { class: 'primary' }),
-    );
+    offerShell(grant, screen, question);
     return el('div', { class: 'terminal-view' }, question, screen, form, answer);
+  }
+
+  function offerShell(grant: FilesGrantView, place: HTMLElement, question: HTMLElement): void {
+    const open = () => openShell(grant, place, question, null);
+    fill(question, actionButton(`Open a terminal in ${grant.name}`, open, { class: 'primary' }));
   }
 
   async function openShell(
@@ -137,15 +136,27 @@ export function createTerminalPanel(workspace: Workspace): HTMLElement {
       );
     }
     const { id } = opened;
-    terminals.set(id, { id, screen, unacknowledged: 0 });
+    const resizes = new ResizeObserver(() => place.offsetParent && fit.fit());
+    const onEnd = (exitCode: number | null) => {
+      terminals.delete(id);
+      resizes.disconnect();
+      screen.write(`\r\n\x1b[2mThe shell ended (${exitCode ?? 'stopped'}).\x1b[0m\r\n`);
+      offerShell(grant, place, question);
+    };
+    const close = () => {
+      // The app tells only of ends that the page did not ask for.
+      onEnd(null);
+      return desktop.terminal.close(id);
+    };
+    terminals.set(id, { id, screen, unacknowledged: 0, onEnd });
     fill(
       question,
       el('span', { class: 'soft' }, `${opened.shell} in ${opened.folder}`),
-      actionButton('Close', () => desktop.terminal.close(id), { class: 'quiet' }),
+      actionButton('Close', close, { class: 'quiet' }),
     );
     screen.onData(data => void desktop.terminal.input(id, data));
     screen.onResize(({ cols, rows }) => void desktop.terminal.resize(id, cols, rows));
-    new ResizeObserver(() => place.offsetParent && fit.fit()).observe(place);
+    resizes.observe(place);
     screen.focus();
   }
 
