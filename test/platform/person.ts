@@ -71,18 +71,18 @@ function settled(client: XClient): Promise<{ focus: number }> {
 type FakeInput = (type: number, key: number, time: number, root: number, x: number, y: number) => void;
 
 /** What the screen shows at a point, as "rrggbb". */
-export function screenColor(x: number, y: number): Promise<string> {
-  return withScreen(
-    (client, root) =>
-      new Promise((resolve, reject) =>
-        client.GetImage(WHOLE_PIXELS, root, x, y, 1, 1, 0xffffff, (error, image) =>
-          error ? reject(error) : resolve(image.data.readUIntLE(0, 3).toString(16).padStart(6, '0')),
-        ),
-      ),
+export const screenColor = (x: number, y: number): Promise<string> =>
+  withScreen((client, root) => colorAt(client, root, x, y));
+
+export function colorAt(client: XClient, root: number, x: number, y: number): Promise<string> {
+  return new Promise((resolve, reject) =>
+    client.GetImage(WHOLE_PIXELS, root, x, y, 1, 1, 0xffffff, (error, image) =>
+      error ? reject(error) : resolve(image.data.readUIntLE(0, 3).toString(16).padStart(6, '0')),
+    ),
   );
 }
 
-async function withScreen<T>(work: (client: XClient, root: number) => Promise<T>): Promise<T> {
+export async function withScreen<T>(work: (client: XClient, root: number) => Promise<T>): Promise<T> {
   const { client, screen } = await new Promise<{ client: XClient; screen: { root: number }[] }>(
     (resolve, reject) => {
       x11.createClient({}, (error, display) => (error ? reject(error) : resolve(display)));
