@@ -14,7 +14,7 @@ import { createTerminalPanel } from './terminal-panel.ts';
 import { fillTitleBar } from './title-bar.ts';
 import { type Answer, createTranscript } from './transcript.ts';
 import { watched } from './watched.ts';
-import type { Workspace } from './workspace.ts';
+import { followOpenedConversations, type Workspace } from './workspace.ts';
 
 const header = document.querySelector('header')!;
 const main = document.querySelector('main')!;
@@ -51,6 +51,7 @@ async function openWorkspace(desktop: DesktopObject, session: Session): Promise<
     conversations,
     grants: watched<FilesGrantView[]>([]),
     rememberedFolders: watched({}),
+    withoutEarlierFolders: watched<string[]>([]),
     device: watched<DeviceState>({ status: 'off' }),
     introduced: Promise.resolve(),
     async connectDevice() {
@@ -76,7 +77,9 @@ async function openWorkspace(desktop: DesktopObject, session: Session): Promise<
   desktop.device.subscribe(workspace.device.set);
   desktop.notifications.onOpen(id => conversations.select(id));
   showViews();
-  await workspace.connectDevice().catch(error => {
+  const connected = workspace.connectDevice();
+  followOpenedConversations(workspace);
+  await connected.catch(error => {
     workspace.device.set({ status: 'unavailable', reason: error.message });
   });
   showGrants((await desktop.files.getGrants()).grants);
@@ -93,7 +96,7 @@ async function openWorkspace(desktop: DesktopObject, session: Session): Promise<
       computer: createDevicePanel(workspace),
       settings: createSettingsPanel(workspace),
     };
-    const folders = createFoldersPanel(workspace);
+    const folders = createFoldersPanel(workspace, view);
     main.className = 'workspace';
     fill(
       main,

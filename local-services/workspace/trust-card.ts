@@ -19,16 +19,25 @@ const KIND_NAMES = {
 } as const;
 
 /** Asks whether a folder's own settings may act for the assistant, and shows what was answered. */
-export function createTrustCard({ desktop }: Workspace, { sessionId, id }: FilesGrantView): HTMLElement {
-  const card = el('div', { class: 'trust' });
-  void update(desktop.folderTrust.get(sessionId, id));
-  return card;
+export function createTrustCard({ desktop }: Workspace, { sessionId, id }: FilesGrantView) {
+  const element = el('div', { class: 'trust' });
+  let shown = '';
+  refresh();
+  return { element, refresh };
+
+  /** The folder's settings may have changed since. */
+  function refresh(): void {
+    void update(desktop.folderTrust.get(sessionId, id));
+  }
 
   async function update(asked: Promise<FolderTrustState>): Promise<void> {
     const state = await asked;
-    if (!state.ok) fill(card, el('p', { class: 'soft' }, state.error));
-    else if (state.trusted) fill(card, trustedView(state));
-    else fill(card, untrustedView(state));
+    // What is drawn anew loses a click on it.
+    if (JSON.stringify(state) === shown) return;
+    shown = JSON.stringify(state);
+    if (!state.ok) fill(element, el('p', { class: 'soft' }, state.error));
+    else if (state.trusted) fill(element, trustedView(state));
+    else fill(element, untrustedView(state));
   }
 
   /** A choice holds for exactly what the person was shown. */
@@ -50,7 +59,10 @@ export function createTrustCard({ desktop }: Workspace, { sessionId, id }: Files
         changed.length > 0 && `, but its ${formatList(changed)} changed since`,
         '.',
       ),
-      details([...state.skills, ...state.agents], state),
+      details(
+        [...state.skills.map(name => `skill ${name}`), ...state.agents.map(name => `agent ${name}`)],
+        state,
+      ),
       el(
         'div',
         { class: 'options' },
@@ -75,6 +87,8 @@ export function createTrustCard({ desktop }: Workspace, { sessionId, id }: Files
     return [
       el('p', { class: state.answered ? 'soft' : 'question' }, question),
       details([], state),
+      (state.hasHooks || state.hasMcp || state.hasLsp) &&
+        el('p', { class: 'soft' }, 'What they run stands in the settings files.'),
       el(
         'div',
         { class: 'options' },
@@ -107,7 +121,7 @@ function details(names: string[], state: TrustedFolder | UntrustedFolder): HTMLE
   return el(
     'details',
     {},
-    el('summary', {}, 'What that is'),
+    el('summary', {}, 'Details'),
     el(
       'ul',
       {},

@@ -14,6 +14,8 @@ export interface Workspace {
   grants: Watched<FilesGrantView[]>;
   /** Where conversations worked before, also when nothing is shared now. */
   rememberedFolders: Watched<ConversationFolders>;
+  /** Conversations that asked for their earlier folders and did not get them. */
+  withoutEarlierFolders: Watched<string[]>;
   device: Watched<DeviceState>;
   /** Settles once the app knows who is here: before, it shares no folder. */
   introduced: Promise<unknown>;
@@ -34,6 +36,19 @@ export async function shareFolder(
   await introduced;
   const grant = await desktop.files.requestGrant(id, options);
   if (grant && conversations.isUnnamed(id)) conversations.rename(id, `Work in ${grant.name}`);
+}
+
+/** A conversation that is opened finds the folders that it had before a restart, if it may still have them. */
+export function followOpenedConversations(workspace: Workspace): void {
+  const { desktop, conversations, withoutEarlierFolders } = workspace;
+  const opened = new Set<string>();
+  conversations.selected.follow(async conversation => {
+    if (!conversation || opened.has(conversation.id)) return;
+    const { id } = conversation;
+    opened.add(id);
+    const isBack = await workspace.introduced.then(() => desktop.files.restoreFolders(id)).catch(() => false);
+    if (!isBack) withoutEarlierFolders.set([...withoutEarlierFolders.get(), id]);
+  });
 }
 
 export function grantsOf({ grants }: Workspace, conversationId: string | undefined): FilesGrantView[] {

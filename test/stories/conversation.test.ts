@@ -94,9 +94,7 @@ test('a quit ends what runs and leaves nothing behind; the next start finds ever
   screen = await app.screen();
   await screen.see('header .status[data-status=open]');
   expect(await answer).toMatchObject({ outcome: 'lost' });
-  // No dialog this time: the conversation knows its folder.
-  computer.pickNext('');
-  await screen.click('Share garden again');
+  // Nobody picks it this time: the conversation knows its folder.
   await screen.see('.folder[data-folder=garden]');
   expect(await createAssistant(services, screen)).toMatchObject({
     device: dovra.device,

@@ -80,7 +80,6 @@ test('whoever takes over a window finds nothing of the person before, who finds 
 
   await maras.click('Sign out');
   await signIn(maras, 'Mara');
-  await maras.click('Share garden again');
   await maras.see('.folder[data-folder=garden]');
   expect(await dovra.read(`0/${dovra.device}`)).toMatchObject({ envelope: { text: 'note 0' } });
 });
