@@ -1,9 +1,10 @@
-import { el, icon } from './dom.ts';
+import { actionButton, el, icon } from './dom.ts';
 import type { Exchange } from './transcript.ts';
 
 export interface AnswerViewDeps {
   /** Asks for the file or folder that the person picked in an answer. */
   open(path: string, isFolder: boolean): void;
+  shareFolder(): unknown;
 }
 
 const OUTCOMES = {
@@ -20,9 +21,7 @@ export function answerView({ answer, args }: Exchange, deps: AnswerViewDeps): (N
 
   const { envelope } = answer;
   return [
-    ...('error' in envelope
-      ? [note(String(envelope.error), envelope.code)]
-      : contentOf(envelope, args, deps)),
+    ...('error' in envelope ? [refusal(envelope, deps)] : contentOf(envelope, args, deps)),
     el(
       'details',
       { class: 'envelope' },
@@ -50,17 +49,30 @@ function contentOf(
   return [];
 }
 
+function refusal({ error, code }: Record<string, unknown>, { shareFolder }: AnswerViewDeps): HTMLElement {
+  const refused = note(String(error), code);
+  if (code === 'no_grant') refused.append(el('br'), actionButton('Share a folder', shareFolder));
+  return refused;
+}
+
 function note(sentence: string, code?: unknown): HTMLElement {
   return el('p', { class: 'refusal' }, sentence, typeof code === 'string' && el('code', {}, code));
 }
 
 function textBlock(text: string, name?: unknown): HTMLElement {
+  if (!isReadable(text)) return el('p', {}, 'This file holds no text that could be shown.');
   return el(
     'figure',
     { class: 'text' },
     typeof name === 'string' && el('figcaption', {}, name),
     el('pre', {}, text === '' ? '(empty)' : text),
   );
+}
+
+/** Pictures and programs come as texts full of what no text has. */
+function isReadable(text: string): boolean {
+  const strange = text.match(/[\0\ufffd]/g)?.length ?? 0;
+  return strange <= text.length / 50;
 }
 
 interface ListItem {
@@ -73,7 +85,8 @@ interface ListItem {
 function listing(items: ListItem[], { open }: AnswerViewDeps): HTMLElement {
   if (items.length === 0) return el('p', {}, 'This folder is empty.');
   const sorted = items.toSorted(
-    (a, b) => Number(b.is_dir) - Number(a.is_dir) || a.name.localeCompare(b.name),
+    (a, b) =>
+      Number(b.is_dir) - Number(a.is_dir) || a.name.localeCompare(b.name, undefined, { numeric: true }),
   );
   const files = el(
     'ul',
@@ -84,7 +97,7 @@ function listing(items: ListItem[], { open }: AnswerViewDeps): HTMLElement {
         {},
         el(
           'button',
-          { type: 'button', onclick: () => open(item.rel_path, item.is_dir) },
+          { type: 'button', title: item.name, onclick: () => open(item.rel_path, item.is_dir) },
           icon(item.is_dir ? 'folder' : 'file'),
           el('span', {}, item.name),
           !item.is_dir && el('small', {}, sizeText(item.bytes)),

@@ -40,6 +40,9 @@ export function createAssistantPanel(workspace: Workspace, transcript: Transcrip
   const fields = el('div', { class: 'fields' });
   const problem = el('p', { class: 'problem', role: 'alert' });
   const folder = el('select', { 'aria-label': 'Shared folder' });
+  /** What was opened or selected in an answer stays so when the next one comes. */
+  const views = new WeakMap<Exchange, HTMLElement>();
+  let restsAt = 0;
 
   form.append(
     el('div', { class: 'asks' }, ASKS.map(askButton)),
@@ -62,13 +65,15 @@ export function createAssistantPanel(workspace: Workspace, transcript: Transcrip
   conversations.selected.follow(showLog);
   transcript.exchanges.follow(showLog);
   for (const followed of [grants, conversations.selected]) followed.follow(showFolders);
+  new ResizeObserver(keepLastInView).observe(log);
   showForm('fs_read_text');
   return el('section', { class: 'assistant' }, log, form);
 
   function askButton({ label, icon: name, operation, values, isDraft }: ReadyMadeAsk): HTMLElement {
     const onclick = () => {
       showForm(operation, values);
-      if (!isDraft) submit(operation, values);
+      if (isDraft) fields.querySelector('textarea')?.focus();
+      else submit(operation, values);
     };
     return el('button', { type: 'button', onclick }, icon(name), label);
   }
@@ -110,12 +115,31 @@ export function createAssistantPanel(workspace: Workspace, transcript: Transcrip
   function showLog(): void {
     const conversation = conversations.selected.get();
     const shown = transcript.exchanges.get().filter(one => one.conversationId === conversation?.id);
-    fill(log, shown.length === 0 ? welcome(conversation?.id) : shown.map(exchangeView));
+    fill(log, shown.length === 0 ? welcome(conversation?.id) : shown.map(viewOf));
     fill(
       knownPaths,
       shown.flatMap(pathsIn).map(path => el('option', { value: path })),
     );
-    log.scrollTop = log.scrollHeight;
+    showLast();
+  }
+
+  /** The start of the last answer, or all of it where there is room. */
+  function showLast(): void {
+    const last = log.lastElementChild;
+    if (last instanceof HTMLElement) log.scrollTop = last.offsetTop - log.offsetTop - 24;
+    restsAt = log.scrollTop;
+  }
+
+  /** The form below takes more or less room. Who reads further up stays there. */
+  function keepLastInView(): void {
+    const isAtEnd = log.scrollTop + log.clientHeight >= log.scrollHeight - 2;
+    if (isAtEnd || log.scrollTop === restsAt) showLast();
+  }
+
+  function viewOf(exchange: Exchange): HTMLElement {
+    const view = views.get(exchange) ?? exchangeView(exchange);
+    views.set(exchange, view);
+    return view;
   }
 
   function welcome(id: string | undefined): HTMLElement {
@@ -155,6 +179,7 @@ export function createAssistantPanel(workspace: Workspace, transcript: Transcrip
           isFolder
             ? submit('fs_list_dir', { rel_dir: path })
             : submit('fs_read_text', { rel_path: path, max_chars: '20000' }),
+        shareFolder: () => shareFolder(workspace, exchange.conversationId),
       }),
     );
   }
