@@ -48,8 +48,6 @@ export function createDevicePanel(workspace: Workspace): HTMLElement {
         status !== 'open' && actionButton('Connect', workspace.connectDevice, { class: 'primary' }),
         recoverable &&
           actionButton('Reset the device key', async () => device.set(await desktop.device.resetKey())),
-        actionButton('Turn Bypass on', () => desktop.device.requestBypass()),
-        actionButton('Turn Bypass off', () => desktop.device.turnOffBypass()),
         deviceId !== undefined &&
           carefulButton('Remove this computer', 'Remove it for good?', () =>
             session.api('DELETE', `/v1/devices/${deviceId}`),

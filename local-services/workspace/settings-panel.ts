@@ -27,13 +27,13 @@ export function createSettingsPanel({ desktop, grants }: Workspace): HTMLElement
   const picker = el('select', { 'aria-label': 'Settings file' });
   const sections = el('div', {});
   let files: SettingsFile[] = [];
+  let shown: SettingsFile | null = null;
 
-  picker.onchange = () => void showFile();
+  picker.onchange = () => void showFile(files[picker.selectedIndex]!);
   grants.follow(() => void showFiles());
   return el('section', { class: 'page' }, el('h1', {}, 'Settings files'), picker, sections);
 
   async function showFiles(): Promise<void> {
-    const chosen = picker.selectedIndex;
     files = [
       { label: 'Your own settings', target: 'person', root: null },
       ...(await desktop.settingsFiles.folders()).flatMap(filesOf),
@@ -42,12 +42,14 @@ export function createSettingsPanel({ desktop, grants }: Workspace): HTMLElement
       picker,
       files.map(({ label }) => el('option', {}, label)),
     );
-    if (chosen > 0 && chosen < files.length) picker.selectedIndex = chosen;
-    else await showFile();
+    // The file that is being edited stays as it is while folders come and go.
+    const chosen = files.findIndex(({ target, root }) => target === shown?.target && root === shown.root);
+    if (chosen < 0) return showFile(files[0]!);
+    picker.selectedIndex = chosen;
   }
 
-  async function showFile(): Promise<void> {
-    const file = files[picker.selectedIndex]!;
+  async function showFile(file: SettingsFile): Promise<void> {
+    shown = file;
     const state = await desktop.settingsFiles.read(file.target, file.root);
     if (!state.ok) return fill(sections, el('p', { class: 'refusal' }, state.error));
     fill(
@@ -81,6 +83,8 @@ export function createSettingsPanel({ desktop, grants }: Workspace): HTMLElement
       { class: 'card', 'data-section': section },
       el('h2', {}, SECTION_TITLES[section]),
       editor,
+      text.includes('"set": true') &&
+        el('small', {}, 'Secrets do not show here. One that reads { "set": true } stays as it is.'),
       el('div', { class: 'options' }, save, result),
     );
 

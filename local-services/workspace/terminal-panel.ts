@@ -3,6 +3,7 @@ import { Terminal } from '@xterm/xterm';
 import xtermStyle from '@xterm/xterm/css/xterm.css';
 import type { FilesGrantView } from '../../src/bridge/files/contract.ts';
 import type { TerminalApproval } from '../../src/bridge/terminal/contract.ts';
+import { isDeviceOperation } from '../../src/executor/operation-table.ts';
 import { actionButton, el, fill } from './dom.ts';
 import { grantsOf, type Workspace } from './workspace.ts';
 
@@ -35,9 +36,12 @@ const THEME = {
 export function createTerminalPanel(workspace: Workspace): HTMLElement {
   const { desktop, conversations, grants } = workspace;
   const terminals = new Map<string, OpenTerminal>();
-  /** One view for each conversation: its shell goes on while another one is shown. */
+  /** One view for each shared folder: its shell goes on while another one is shown. */
   const views = new Map<string, HTMLElement>();
+  /** The folder that the person picked last in a conversation that has several. */
+  const picked = new Map<string, string>();
   const panel = el('section', { class: 'terminal-panel' });
+  const picker = el('select', { 'aria-label': 'Folder of the terminal' });
   document.head.append(el('style', {}, xtermStyle));
 
   desktop.terminal.listen(
@@ -53,13 +57,23 @@ export function createTerminalPanel(workspace: Workspace): HTMLElement {
 
   function show(): void {
     const conversation = conversations.selected.get();
-    const grant = grantsOf(workspace, conversation?.id)[0];
+    const shared = grantsOf(workspace, conversation?.id);
+    const grant = shared.find(({ id }) => id === picked.get(conversation?.id ?? '')) ?? shared[0];
     if (!conversation || !grant) {
       return fill(panel, el('p', { class: 'empty' }, 'Share a folder to open a terminal in it.'));
     }
     const view = views.get(grant.id) ?? terminalView(grant);
     views.set(grant.id, view);
-    if (panel.firstChild !== view) fill(panel, view);
+    fill(
+      picker,
+      shared.map(({ id, name }) => el('option', { value: id, selected: id === grant.id }, name)),
+    );
+    picker.hidden = shared.length < 2;
+    picker.onchange = () => {
+      picked.set(conversation.id, picker.value);
+      show();
+    };
+    if (panel.lastChild !== view) fill(panel, picker, view);
   }
 
   function terminalView(grant: FilesGrantView): HTMLElement {
@@ -82,7 +96,11 @@ export function createTerminalPanel(workspace: Workspace): HTMLElement {
       if (!result.ok)
         return fill(
           answer,
-          refusalView(result, () => run('approved')),
+          refusalView(
+            result,
+            () => run('approved'),
+            () => fill(answer),
+          ),
         );
       const end = result.timedOut
         ? 'Ran out of time'
@@ -94,7 +112,11 @@ export function createTerminalPanel(workspace: Workspace): HTMLElement {
         el('pre', {}, result.output),
         el('small', {}, `${end}${result.outside ? ', outside the sandbox' : ''}`),
         result.sandboxStopped !== undefined &&
-          refusalView({ code: 'APPROVAL', error: result.sandboxStopped }, () => run('approved')),
+          refusalView(
+            { code: 'APPROVAL', error: result.sandboxStopped },
+            () => run('approved'),
+            () => fill(answer),
+          ),
       );
     };
     const form = el('form', { class: 'run' }, command, el('button', {}, 'Run'));
@@ -103,7 +125,13 @@ export function createTerminalPanel(workspace: Workspace): HTMLElement {
       void run(null);
     };
     offerShell(grant, screen, question);
-    return el('div', { class: 'terminal-view' }, question, screen, form, answer);
+    return el(
+      'div',
+      { class: 'terminal-view' },
+      question,
+      screen,
+      isDeviceOperation('os_exec') && [form, answer],
+    );
   }
 
   function offerShell(grant: FilesGrantView, place: HTMLElement, question: HTMLElement): void {
@@ -132,7 +160,11 @@ export function createTerminalPanel(workspace: Workspace): HTMLElement {
       screen.dispose();
       return fill(
         question,
-        refusalView(opened, () => openShell(grant, place, question, 'approved')),
+        refusalView(
+          opened,
+          () => openShell(grant, place, question, 'approved'),
+          () => offerShell(grant, place, question),
+        ),
       );
     }
     const { id } = opened;
@@ -168,12 +200,18 @@ export function createTerminalPanel(workspace: Workspace): HTMLElement {
   }
 }
 
-/** A refusal that only asks for the person's yes comes with the button that gives it. */
-function refusalView({ code, error }: { code: string; error: string }, again: () => unknown): HTMLElement {
+/** Some refusals only ask for the person's yes. */
+function refusalView(
+  { code, error }: { code: string; error: string },
+  allow: () => unknown,
+  leave: () => unknown,
+): HTMLElement {
+  const asks = code === 'APPROVAL';
   return el(
     'div',
-    { class: 'refusal' },
+    { class: asks ? 'consent' : 'refusal' },
     el('p', {}, error),
-    code === 'APPROVAL' && actionButton('Allow', again, { class: 'primary' }),
+    asks && actionButton('Allow', allow, { class: 'primary' }),
+    actionButton(asks ? 'Not now' : 'Close', leave, { class: 'quiet' }),
   );
 }
