@@ -1,7 +1,6 @@
 import { X509Certificate } from 'node:crypto';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { generate } from 'selfsigned';
 
 const KEY_FILE = 'loopback-key.pem';
 const CERT_FILE = 'loopback-cert.pem';
@@ -38,6 +37,8 @@ function readCertificate(folder: string): LoopbackCertificate | null {
 }
 
 async function makeCertificate(folder: string): Promise<LoopbackCertificate> {
+  // Every start of the app would wait for this library, which only a developer's first one needs.
+  const { generate } = await import('selfsigned');
   const notBeforeDate = new Date();
   const notAfterDate = new Date(notBeforeDate);
   notAfterDate.setFullYear(notAfterDate.getFullYear() + VALID_YEARS);

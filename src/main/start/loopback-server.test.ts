@@ -33,7 +33,7 @@ test('serves the web build with its own certificate, and says when the API canno
   const webBuild = join(folder, 'dist');
   mkdirSync(webBuild);
   writeFileSync(join(webBuild, 'index.html'), 'the workspace');
-  const server = createLoopbackServer({ ...certificate, webBuild, apiTarget: 'http://127.0.0.1:1' });
+  const server = await createLoopbackServer({ ...certificate, webBuild, apiTarget: 'http://127.0.0.1:1' });
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
   const { port } = server.address() as AddressInfo;
   const ask = (path: string) =>

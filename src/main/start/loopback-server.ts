@@ -1,7 +1,5 @@
 import { createServer, type Server } from 'node:https';
 import { join } from 'node:path';
-import httpProxy from 'http-proxy';
-import sirv from 'sirv';
 import { errorCode } from '../../foundation/text/value-guards.ts';
 import type { AppProcess } from '../../platform/contract.ts';
 import { getLoopbackCert, type LoopbackCertificate } from './loopback-certificate.ts';
@@ -33,7 +31,17 @@ export interface LoopbackServerOptions extends LoopbackCertificate {
 }
 
 /** Serves a developer's web build, and passes the API's paths on. */
-export function createLoopbackServer({ webBuild, apiTarget, key, cert }: LoopbackServerOptions): Server {
+export async function createLoopbackServer({
+  webBuild,
+  apiTarget,
+  key,
+  cert,
+}: LoopbackServerOptions): Promise<Server> {
+  // Only a developer's start waits for these.
+  const [{ default: httpProxy }, { default: sirv }] = await Promise.all([
+    import('http-proxy'),
+    import('sirv'),
+  ]);
   const files = sirv(webBuild, {
     single: true,
     dev: true,
@@ -68,7 +76,7 @@ export async function startLoopback(
   try {
     const certificate = await getLoopbackCert(app.path('userData'));
     const webBuild = join(app.mainScriptFolder, '..', '..', 'chat', 'dist');
-    const server = createLoopbackServer({ ...certificate, webBuild, apiTarget });
+    const server = await createLoopbackServer({ ...certificate, webBuild, apiTarget });
     await new Promise<void>((resolve, reject) => {
       server.once('error', reject);
       server.listen(LOOPBACK_PORT, '127.0.0.1', resolve);
