@@ -61,6 +61,11 @@ test('the folder dialog gives the folder, or says that nothing was chosen', asyn
   const none = choose();
   await pressIn('Share', 'Escape');
   expect(await none).toEqual({ canceled: true, filePaths: [] });
+
+  // Written into the address and not opened. After the last button, Tab leaves the page once.
+  const written = choose();
+  await pressIn('Share', 'Tab', 'Tab', 'Tab', 'w', 'o', 'r', 'k', 'Tab', 'Tab', 'Tab', 'Return');
+  expect(await written).toEqual({ canceled: false, filePaths: [join(home, 'work')] });
 });
 
 test('a file is replaced only when the person says so twice', async () => {

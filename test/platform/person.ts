@@ -2,7 +2,7 @@ import x11, { type XClient } from 'x11';
 
 /** What a person does at the screen: real keys, and a look at the colours. */
 
-const KEYS = { Escape: 9, Tab: 23, Return: 36, Up: 111, Down: 116 } as const;
+const KEYS = { Escape: 9, Tab: 23, w: 25, r: 27, o: 32, Return: 36, k: 45, Up: 111, Down: 116 } as const;
 const PRESS = 2;
 const RELEASE = 3;
 const CLIENT_MESSAGE = 33;

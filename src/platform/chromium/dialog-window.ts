@@ -48,8 +48,8 @@ const STYLE = `
   .row { display: flex; gap: 8px; } .row input { flex: 1; min-width: 0; padding: 7px 10px; }
   .list { flex: none; height: 320px; overflow: auto; padding: 4px; border: 1px solid var(--line); border-radius: 8px; background: var(--field); }
   .list div { padding: 6px 10px; border-radius: 6px; white-space: nowrap; overflow: hidden; text-overflow: ellipsis; }
-  .list div::before { content: ''; display: inline-block; width: 14px; height: 11px; margin-right: 10px; border: 1.5px solid var(--dim); border-radius: 2px; vertical-align: -1px; }
-  .list .folder::before { border-color: var(--accent); border-top-width: 4px; }
+  .list div::before { content: ''; display: inline-block; width: 17px; height: 17px; margin-right: 9px; vertical-align: -3px; background: var(--dim); mask: ${drawing('M6 3h8l4 4v14H6zM14 3v4h4')}; }
+  .list .folder::before { background: var(--accent); mask: ${drawing('M3 6h6l2 2h10v11H3z')}; }
   .list .chosen { background: var(--pick); }
   .list:empty::after { content: attr(data-empty); display: block; padding: 6px 10px; color: var(--dim); }
   .note { color: var(--dim); } .note:empty { display: none; }
@@ -58,6 +58,12 @@ const STYLE = `
   .menu button:is(:hover, :focus):enabled { background: var(--pick); }
   .menu button:disabled { color: var(--dim); } .menu hr { width: 100%; margin: 5px 0; border: 0; border-top: 1px solid var(--line); }
 `;
+
+/** A drawing in lines, for use as a mask. */
+function drawing(path: string): string {
+  const lines = `fill='none' stroke='black' stroke-width='1.7' stroke-linejoin='round'`;
+  return `url("data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 24 24' ${lines}><path d='${path}'/></svg>")`;
+}
 
 /**
  * Shows a small window of the app's own and gives its answer, or null when it is closed. No page has a way to

@@ -52,7 +52,7 @@ export function createDialogs({ browser, surfaceOf, home, env, actOnRole, log }:
       width: PICKER_WIDTH,
       script: runFilePicker,
       options,
-      respond: question => answerPicker(question, { kind, filters: dialog.filters ?? [] }),
+      respond: question => answerPicker(question, { kind, filters: dialog.filters ?? [], home: home() }),
     })) as string[] | null;
   }
 

@@ -13,7 +13,7 @@ export interface PickerOptions {
 }
 
 /** What the picker's window asks the app for. */
-type Question = { list: string } | { check: string };
+type Question = { list: string; from: string } | { check: string };
 
 interface Listing {
   folder: string;
@@ -33,12 +33,16 @@ export async function pickerStart(defaultPath: string | undefined, home: string)
 /** Lists folders for the picker, without hidden entries, folders first. */
 export async function answerPicker(
   question: unknown,
-  { kind, filters }: Pick<PickerOptions, 'kind'> & Pick<FileDialog, 'filters'>,
+  { kind, filters, home }: Pick<PickerOptions, 'kind'> & Pick<FileDialog, 'filters'> & { home: string },
 ): Promise<unknown> {
   const asked = question as Question;
   if ('check' in asked)
     return (await isFolder(asked.check)) ? 'folder' : (await exists(asked.check)) ? 'file' : '';
-  const folder = resolve(asked.list);
+  // As a person writes it: from here, or from home.
+  const folder = resolve(
+    asked.from,
+    asked.list.trim().replace(/^~(?=[/\\]|$)/, () => home),
+  );
   const listing: Listing = { folder, parent: dirname(folder), entries: [], error: '' };
   try {
     const found = await readdir(folder, { withFileTypes: true });
@@ -57,7 +61,9 @@ export async function answerPicker(
     listing.entries = entries
       .filter(({ name, isFolder }) => isFolder || (kind !== 'folder' && fits(name)))
       .sort(
-        (one, other) => Number(other.isFolder) - Number(one.isFolder) || one.name.localeCompare(other.name),
+        (one, other) =>
+          Number(other.isFolder) - Number(one.isFolder) ||
+          one.name.localeCompare(other.name, undefined, { numeric: true }),
       );
   } catch {
     listing.error = 'This folder cannot be opened.';
@@ -103,12 +109,14 @@ export function runFilePicker({ title, kind, folder, name, button, many }: Picke
   let chosen: string[] = [];
   let overwrite = '';
 
-  async function open(to: string) {
-    const listing = (await ask({ list: to })) as Listing;
+  /** False when it cannot be opened: the dialog then stays where it is. */
+  async function open(to: string): Promise<boolean> {
+    const listing = (await ask({ list: to, from: folder })) as Listing;
+    note.textContent = listing.error;
+    if (listing.error) return false;
     parent = listing.parent;
     folder = listing.folder;
     place.value = folder;
-    note.textContent = listing.error;
     chosen = [];
     list.replaceChildren(
       ...listing.entries.map(({ name, isFolder }) => {
@@ -124,6 +132,7 @@ export function runFilePicker({ title, kind, folder, name, button, many }: Picke
         );
       }),
     );
+    return true;
   }
   function pathIn(folder: string, name: string): string {
     const separator = folder.includes('\\') ? '\\' : '/';
@@ -139,12 +148,14 @@ export function runFilePicker({ title, kind, folder, name, button, many }: Picke
         for (const other of list.children) other.classList.remove('chosen');
         chosen = [];
       }
-      row.classList.add('chosen');
-      chosen.push(path);
+      const isChosen = row.classList.toggle('chosen');
+      chosen = isChosen ? [...chosen, path] : chosen.filter(other => other !== path);
     }
   }
 
   async function accept() {
+    // Whoever wrote a folder and did not press Enter means that folder.
+    if (place.value !== folder && !(await open(place.value))) return;
     if (kind === 'save') {
       if (!fileName.value.trim()) return fileName.focus();
       const path = pathIn(folder, fileName.value.trim());

@@ -13,12 +13,17 @@ export function runMessageBox(
   { make, answer }: DialogDesk,
 ) {
   const labels = buttons.length > 0 ? buttons : ['OK'];
+  // The colour says "go on", so a box that proposes to leave things as they are has none.
+  const proposed = labels.length > 1 && defaultId === cancel ? -1 : defaultId;
   const choices = labels.map((label, index) =>
-    make('button', { className: index === defaultId ? 'default' : '', onclick: () => answer(index) }, label),
+    make('button', { className: index === proposed ? 'default' : '', onclick: () => answer(index) }, label),
   );
   const texts = [make('h1', {}, message)];
   if (detail) texts.push(make('p', { className: 'detail', tabIndex: 0 }, detail));
-  document.body.append(make('main', {}, ...texts, make('div', { className: 'buttons' }, ...choices)));
+  // As in the file dialogs, the way out comes first and the way on last.
+  const leave = choices[cancel];
+  const inOrder = choices.toSorted((one, other) => Number(other === leave) - Number(one === leave));
+  document.body.append(make('main', {}, ...texts, make('div', { className: 'buttons' }, ...inOrder)));
   choices[defaultId]?.focus();
   addEventListener('keydown', ({ key }) => {
     if (key === 'Escape') answer(cancel);

@@ -15,6 +15,8 @@ const REVERT_TO_PARENT = 2;
 const FROM_APPLICATION = 1;
 /** Only the word on decorations counts, and it says none. */
 const NO_FRAME = [2, 0, 0, 0, 0];
+/** A full frame, whose controls move and close the window and do nothing else. */
+const DIALOG_FRAME = [3, 0b100100, 1, 0, 0];
 
 /**
  * Hides and shows the browser's windows by taking them off the X display, which the browser itself cannot do:
@@ -23,6 +25,8 @@ const NO_FRAME = [2, 0, 0, 0, 0];
 export async function createX11Surfaces(browser: DevtoolsConnection, name: string): Promise<Surfaces> {
   const display = await openX11Display(name);
   const windows = new WeakMap<Surface, number>();
+  /** Dialogs carry the icon of the window before them. */
+  let icon: SurfaceRequest['icon'];
 
   async function findWindow(mark: string): Promise<number> {
     for (const end = Date.now() + APPEARS_MS; Date.now() < end; ) {
@@ -37,7 +41,8 @@ export async function createX11Surfaces(browser: DevtoolsConnection, name: strin
     pointer: display.pointer,
     async adopt(request) {
       const window = await findWindow(request.mark);
-      const surface = createSurface(display, browser, window, request);
+      icon = request.icon ?? icon;
+      const surface = createSurface(display, browser, window, { ...request, icon });
       const above = request.parent && windows.get(request.parent);
       if (above !== undefined) {
         display.setProperty(window, 'WM_TRANSIENT_FOR', 'WINDOW', [above]);
@@ -69,8 +74,9 @@ function createSurface(
   client.UnmapWindow(window);
   if (kind !== 'window') {
     display.setProperty(window, '_NET_WM_WINDOW_TYPE', 'ATOM', [atoms._NET_WM_WINDOW_TYPE_DIALOG]);
+    const frame = kind === 'menu' ? NO_FRAME : DIALOG_FRAME;
+    display.setProperty(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', frame);
   }
-  if (kind === 'menu') display.setProperty(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', NO_FRAME);
   place(asked);
   setIcon();
 
