@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createLocalServices, type LocalServices } from '../../local-services/create-local-services.ts';
 import { pressIn } from '../platform/person.ts';
+import { createAssistant } from '../testing/assistant.ts';
+import { until } from '../testing/processes.ts';
 import { createPersonsComputer, type PersonsComputer, type RunningApp } from '../testing/running-app.ts';
 import type { Screen } from '../testing/screen.ts';
 
@@ -72,6 +74,24 @@ test('a page whose process dies is loaded again, and gives way to the error page
 
   await screen.click('Try again');
   await workspaceIsBack();
+});
+
+test('a page that holds on to unsaved work keeps the app running, with everything it had', async () => {
+  const { device, read } = await createAssistant(services, screen);
+  // Only a page that the person has used may hold on.
+  await screen.click('New conversation');
+  await screen.look(() => {
+    window.onbeforeunload = event => event.preventDefault();
+  });
+
+  app.kill('SIGTERM');
+  await until('the quit to begin', () => !services.calls.isConnected(device));
+  await until('the app to go on', () => services.calls.isConnected(device));
+
+  expect(await read('plan.md')).toMatchObject({ outcome: 'answered' });
+  await screen.look(() => {
+    window.onbeforeunload = null;
+  });
 });
 
 test('when the browser dies, the app says so and ends in order', async () => {

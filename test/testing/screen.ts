@@ -105,7 +105,19 @@ export async function openScreen(profile: string) {
     await (await page()).send('Input.insertText', { text });
   }
 
+  async function press(key: 'Enter' | 'Escape'): Promise<void> {
+    const session = await page();
+    const windowsVirtualKeyCode = key === 'Enter' ? 13 : 27;
+    const text = key === 'Enter' ? '\r' : '';
+    for (const type of ['keyDown', 'keyUp'] as const) {
+      await session.send('Input.dispatchKeyEvent', { type, key, code: key, windowsVirtualKeyCode, text });
+    }
+  }
+
   return {
+    press,
+    /** Writes where the keyboard is. */
+    type: async (text: string) => (await page()).send('Input.insertText', { text }),
     look,
     sees,
     see,
