@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AppWindow } from '../../src/platform/contract.ts';
-import { closeByControl, pressIn } from './person.ts';
+import { closeByControl, pressIn, rightClickAt } from './person.ts';
 import { once, startTestShell, type TestShell } from './shell-under-test.ts';
 
 let shell: TestShell;
@@ -80,6 +80,21 @@ test('a file is replaced only when the person says so twice', async () => {
   expect(settled).toBe(false);
   await pressIn('Keep', 'Return');
   expect(await saved).toEqual({ canceled: false, filePath: file });
+});
+
+test('a menu is for the field that the page puts under the pointer, as terminals do', async () => {
+  await window.contents.runScript(`
+    const field = document.createElement('textarea');
+    field.value = 'pasted';
+    field.style = 'position: fixed; inset: 0; width: 100%';
+    addEventListener('contextmenu', () => {
+      document.body.append(field);
+      field.select();
+    }, true)`);
+  const asked = once(window.contents.onContextMenu);
+  const { x, y, width, height } = window.bounds();
+  await rightClickAt(x + width / 2, y + height / 2);
+  expect(await asked).toMatchObject({ editable: true, canPaste: true, selectionText: 'pasted' });
 });
 
 test('a menu over a window runs the picked item', async () => {

@@ -5,6 +5,10 @@ import x11, { type XClient } from 'x11';
 const KEYS = { Escape: 9, Tab: 23, w: 25, r: 27, o: 32, Return: 36, k: 45, Up: 111, Down: 116 } as const;
 const PRESS = 2;
 const RELEASE = 3;
+const PRESS_BUTTON = 4;
+const RELEASE_BUTTON = 5;
+const MOVE = 6;
+const RIGHT_BUTTON = 3;
 const CLIENT_MESSAGE = 33;
 const WHOLE_PIXELS = 2;
 
@@ -12,15 +16,21 @@ const WHOLE_PIXELS = 2;
 export async function pressIn(title: string, ...keys: (keyof typeof KEYS)[]): Promise<void> {
   await withScreen(async (client, root) => {
     await focusedWindow(client, title);
-    const { FakeInput } = await new Promise<{ FakeInput: FakeInput }>((resolve, reject) =>
-      client.require('xtest', (error, extension) =>
-        error ? reject(error) : resolve(extension as { FakeInput: FakeInput }),
-      ),
-    );
+    const fakeInput = await fakeInputOf(client);
     for (const key of keys) {
-      FakeInput(PRESS, KEYS[key], 0, root, 0, 0);
-      FakeInput(RELEASE, KEYS[key], 0, root, 0, 0);
+      fakeInput(PRESS, KEYS[key], 0, root, 0, 0);
+      fakeInput(RELEASE, KEYS[key], 0, root, 0, 0);
     }
+    await settled(client);
+  });
+}
+
+/** Clicks with the right button, there on the screen. */
+export async function rightClickAt(x: number, y: number): Promise<void> {
+  await withScreen(async (client, root) => {
+    const fakeInput = await fakeInputOf(client);
+    fakeInput(MOVE, 0, 0, root, x, y);
+    for (const type of [PRESS_BUTTON, RELEASE_BUTTON]) fakeInput(type, RIGHT_BUTTON, 0, root, 0, 0);
     await settled(client);
   });
 }
@@ -68,7 +78,16 @@ function atom(client: XClient, name: string): Promise<number> {
 function settled(client: XClient): Promise<{ focus: number }> {
   return new Promise(resolve => client.GetInputFocus((_, focus) => resolve(focus)));
 }
-type FakeInput = (type: number, key: number, time: number, root: number, x: number, y: number) => void;
+
+type FakeInput = (type: number, detail: number, time: number, root: number, x: number, y: number) => void;
+
+function fakeInputOf(client: XClient): Promise<FakeInput> {
+  return new Promise((resolve, reject) =>
+    client.require('xtest', (error, extension) =>
+      error ? reject(error) : resolve((extension as { FakeInput: FakeInput }).FakeInput),
+    ),
+  );
+}
 
 /** What the screen shows at a point, as "rrggbb". */
 export const screenColor = (x: number, y: number): Promise<string> =>

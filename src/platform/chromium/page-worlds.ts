@@ -224,6 +224,9 @@ export function runShellWorld(makeWire: typeof createWire, { portEvent, tell, he
     if (!event.isTrusted || event.defaultPrevented) return;
     event.preventDefault();
     const path = event.composedPath().filter(node => node instanceof Element);
+    // A terminal puts its field under the pointer when it hears of the click, so that the menu is for that.
+    const there = document.elementFromPoint(event.clientX, event.clientY);
+    if (there && !path.includes(there)) path.unshift(there);
     const field = path.find(node => node.matches('input, textarea')) as HTMLInputElement | undefined;
     const editable = field
       ? !field.readOnly && !field.disabled
