@@ -41,14 +41,17 @@ export function createFoldersPanel(workspace: Workspace, view: Watched<View>): H
     fill(
       actions,
       shared.length === 0 && remembered && actionButton(`Share ${remembered.name} again`, shareAgain),
-      actionButton([icon('plus'), shared.length === 0 ? 'Share a folder' : 'Add a folder'], () => share()),
-      el(
-        'p',
-        { class: 'more' },
-        'Or share ',
-        actionButton('for its files only', () => share({ filesOnly: true }), { class: 'link' }),
-        '.',
-      ),
+      // A folder shared for its files only stays the conversation's only one.
+      !shared.some(({ filesOnly }) => filesOnly) &&
+        actionButton([icon('plus'), shared.length === 0 ? 'Share a folder' : 'Add a folder'], () => share()),
+      shared.length === 0 &&
+        el(
+          'p',
+          { class: 'more' },
+          'Or share ',
+          actionButton('for its files only', () => share({ filesOnly: true }), { class: 'link' }),
+          '.',
+        ),
       carefulButton('End this conversation', 'End it for good?', async () => {
         await desktop.files.endConversation(id);
         conversations.remove(id);
