@@ -1,4 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { boundedCall } from '../../foundation/async/bounded-call.ts';
 import { type PlatformName, PlatformUnavailable } from '../contract.ts';
@@ -56,7 +58,11 @@ export async function launchBrowser(deps: BrowserDeps): Promise<LaunchedBrowser>
 }
 
 async function launch(program: string, deps: BrowserDeps) {
-  const { appName } = deps;
+  const { appName, profileFolder } = deps;
+  // A crashed page leaves its memory in a file, which must not lie among those of the person's own browser, from
+  // where they may be sent. Nobody reads ours: the next start removes it.
+  const memoryDumps = join(profileFolder, 'crashed-pages');
+  rmSync(memoryDumps, { recursive: true, force: true });
   for (
     const end = Date.now() + PROFILE_FREE_MS;
     ;
@@ -66,7 +72,7 @@ async function launch(program: string, deps: BrowserDeps) {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       // A group of its own: Ctrl+C in a terminal reaches only the app, which then quits in order.
       detached: deps.platform !== 'win32',
-      env: deps.env,
+      env: { ...deps.env, BREAKPAD_DUMP_LOCATION: memoryDumps },
     });
     const [, , , input, output] = child.stdio;
     const connection = createDevtoolsConnection(output as Readable, input as Writable);
