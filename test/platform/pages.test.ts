@@ -36,6 +36,16 @@ test('the page’s object is there before its first script, and nothing else of 
   expect(seenFrom).toEqual([`${site.origin}/first`]);
 });
 
+test('there is no way back from the first document to the empty window', async () => {
+  const { contents } = shell.open();
+  await contents.load(`${site.origin}/second`);
+
+  await contents.runScript('history.back()');
+  await new Promise(resolve => setTimeout(resolve, 300));
+
+  expect(await contents.runScript('document.title')).toBe('second');
+});
+
 test('requests answer in any order, failures and type errors reach the page, pushes come in order', async () => {
   const { contents } = shell.open();
   await contents.load(`${site.origin}/second`);

@@ -116,6 +116,8 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
       underway = null;
       if (own && own.loaderId !== frame.loaderId) endOwn(ABORTED);
       showsError = frame.unreachableUrl !== undefined;
+      // Behind the first document lies the empty one that the window began with: "Back" must not lead there.
+      if (url === '') void to.send('Page.resetNavigationHistory').catch(() => {});
       url = frame.url + (frame.urlFragment ?? '');
       // A guard against leaving counts only in a page that the person has touched; the app must hear of every
       // closing window, so each document starts as touched.
