@@ -186,6 +186,13 @@ export function createTerminalPanel(workspace: Workspace): HTMLElement {
       el('span', { class: 'soft' }, `${opened.shell} in ${opened.folder}`),
       actionButton('Close', close, { class: 'quiet' }),
     );
+    // In a browser these keys open its developer tools.
+    screen.attachCustomKeyEventHandler(event => {
+      if (!(event.ctrlKey && event.shiftKey && event.code === 'KeyC')) return true;
+      event.preventDefault();
+      if (event.type === 'keydown') document.execCommand('copy');
+      return false;
+    });
     screen.onData(data => void desktop.terminal.input(id, data));
     screen.onResize(({ cols, rows }) => void desktop.terminal.resize(id, cols, rows));
     resizes.observe(place);
