@@ -77,7 +77,11 @@ const documentWith = (sentence: string) => `<!doctype html>
 <head>
 <meta charset="utf-8">
 <title>Dovra</title>
-<style>body { max-width: 32rem; margin: 20vh auto; padding: 0 1rem; font-family: system-ui, sans-serif; text-align: center }</style>
+<style>
+:root { color-scheme: light dark; font-family: system-ui, sans-serif }
+body { max-width: 26rem; margin: 30vh auto; padding: 0 1rem; text-align: center }
+h1 { font-size: 1.25rem; font-weight: 600; line-height: 1.5; text-wrap: balance }
+</style>
 </head>
 <body><h1>${sentence}</h1></body>
 </html>

@@ -1,6 +1,6 @@
 import { boundedCall } from '../../foundation/async/bounded-call.ts';
 import { describeStartupDiagnostic } from '../../foundation/redaction/describe-error.ts';
-import { logError } from '../log.ts';
+import { logError, logWarning } from '../log.ts';
 import { runStartupGuarded, type StartupHooks } from './guarded-start.ts';
 import { launchedHidden, MACHINE_START_ARG } from './install-kind.ts';
 import type { Startup } from './startup.ts';
@@ -24,7 +24,10 @@ export async function dispatch(startup: Startup, createShell: () => Shell): Prom
   const { app } = platform;
 
   async function start(): Promise<void> {
-    if (!(await app.takeSingleInstanceLock())) return app.exit(0);
+    if (!(await app.takeSingleInstanceLock())) {
+      logWarning('the app runs already, and this start was handed to it');
+      return app.exit(0);
+    }
     // Before every other listener: from now on closing a window ends it.
     app.onBeforeQuit(() => {
       state.quitting = true;

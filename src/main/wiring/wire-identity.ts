@@ -63,7 +63,11 @@ export function wireIdentity({ platform, origins }: Pick<Startup, 'platform' | '
         challenge,
         {
           signInOrigin: authorityOrigin,
-          openExternal: platform.openExternal,
+          openExternal: url =>
+            platform.openExternal(url).catch(error => {
+              logWarning('no browser opened for a sign-in: ', describeUnknownError(error));
+              throw error;
+            }),
           async redeem(url, body, headers, ended) {
             const answer = await requestThroughSession(url, { method: 'POST', headers, body, signal: ended });
             if ('status' in answer) return answer.status;
