@@ -40,6 +40,18 @@ test('a drive that was pulled out is outside, not searched for ever', async () =
   });
 });
 
+test('a folder that another program makes at this very moment is as good as any', async () => {
+  const made = `${root}/made`;
+  const realpath = async (place: string) => {
+    const real = await disk.realpath(place).catch(failure => failure);
+    if (place === made) await disk.put('work/made', 'folder');
+    if (real instanceof Error) throw real;
+    return real;
+  };
+  const written = resolveInGrant(root, 'made/file.txt', 'write', 'device', { ...disk, realpath });
+  expect(await written).toEqual({ ok: true, absolute: `${made}/file.txt` });
+});
+
 test('a root inside a protected folder makes every write in it protected, and says so', () => {
   const inEditor = '/home/ann/.vscode/extension';
   expect(deviceRefusal('read', inEditor, `${inEditor}/src/a.txt`)).toBeNull();

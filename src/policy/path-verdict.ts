@@ -40,6 +40,9 @@ export interface JudgedDisk {
   lstat(path: string): Promise<{ isSymbolicLink(): boolean }>;
 }
 
+/** At an entry that comes and goes all the time. */
+const MOST_LOOKS = 10;
+
 const thisDisk: JudgedDisk = { pathRules: path, realpath, lstat };
 
 export async function resolveInGrant(
@@ -80,6 +83,7 @@ async function realPathInside(root: string, joined: string, disk: JudgedDisk): P
   const { join, dirname, basename } = disk.pathRules;
   const within = isWithinOn(disk.pathRules);
   const missing: string[] = [];
+  let looksLeft = MOST_LOOKS;
   for (let existing = joined; ; ) {
     try {
       const absolute = join(await disk.realpath(existing), ...missing);
@@ -87,17 +91,16 @@ async function realPathInside(root: string, joined: string, disk: JudgedDisk): P
     } catch (error) {
       if (!isAbsence(error)) return null;
     }
-    // Something is there and yet leads nowhere: a link whose target is missing, which a write would create.
-    if (!(await isMissing(existing, disk))) return null;
+    const found = await disk.lstat(existing).catch(error => (isAbsence(error) ? 'nothing' : null));
+    // Another program has made it between the two looks.
+    if (typeof found === 'object' && found?.isSymbolicLink() === false && looksLeft-- > 0) continue;
+    // A link whose target is missing, which a write would create.
+    if (found !== 'nothing') return null;
     const folder = dirname(existing);
     if (folder === existing || !within(root, folder)) return null;
     missing.unshift(basename(existing));
     existing = folder;
   }
-}
-
-async function isMissing(entry: string, disk: JudgedDisk): Promise<boolean> {
-  return disk.lstat(entry).then(() => false, isAbsence);
 }
 
 // ── The path as written ─────────────────────────────────────────────────────────────────────────────────
