@@ -72,11 +72,15 @@ export function createDownloads(deps: DownloadsDeps) {
       connection.on('Browser.downloadProgress', ({ guid, state }) => {
         if (state !== 'inProgress') running.get(guid)?.(state === 'completed');
       });
-      await connection.send('Browser.setDownloadBehavior', {
-        behavior: 'allowAndName',
-        downloadPath: waitingFolder(),
-        eventsEnabled: true,
-      });
+      await Promise.all([
+        connection.send('Browser.setDownloadBehavior', {
+          behavior: 'allowAndName',
+          downloadPath: waitingFolder(),
+          eventsEnabled: true,
+        }),
+        // The browser would show a file that is about to move, and where it waits.
+        browser.evaluate('chrome.downloads.setUiOptions({ enabled: false })'),
+      ]);
     },
   };
 }
