@@ -21,6 +21,8 @@ export type DeviceRegistry = ReturnType<typeof createDeviceRegistry>;
 /** Computers become devices of a person by proving that they hold their key, and prove it again to connect. */
 export function createDeviceRegistry({ kept, tokens }: DeviceRegistryDeps) {
   const { devices } = kept.state;
+  // Removed for as long as these services run: nobody who only tries it out loses their computer for good.
+  for (const [id, { removed }] of Object.entries(devices)) if (removed) delete devices[id];
   const challenges = createOneTimeTexts(CHALLENGE_LIFETIME_MS);
   const nonces = createOneTimeTexts(NONCE_LIFETIME_MS);
 
@@ -98,7 +100,7 @@ export function createDeviceRegistry({ kept, tokens }: DeviceRegistryDeps) {
     /** The devices of a person, by id. */
     of: (person: Person) =>
       Object.keys(devices).filter(id => !devices[id]!.removed && devices[id]!.userId === person.userId),
-    /** For good: a removed device cannot be registered again. */
+    /** A removed device cannot be registered again. */
     remove(id: string) {
       device(id).removed = true;
       kept.save();

@@ -49,7 +49,7 @@ export function createDevicePanel(workspace: Workspace): HTMLElement {
         recoverable &&
           actionButton('Reset the device key', async () => device.set(await desktop.device.resetKey())),
         deviceId !== undefined &&
-          carefulButton('Remove this computer', 'Remove it for good?', () =>
+          carefulButton('Remove this computer', 'Remove it until the next start?', () =>
             session.api('DELETE', `/v1/devices/${deviceId}`),
           ),
       ),

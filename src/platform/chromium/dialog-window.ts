@@ -34,7 +34,7 @@ const STYLE = `
   :root { color-scheme: light dark; font: 14px/1.45 system-ui, sans-serif;
     --ground: #fbfaf7; --text: #22211e; --dim: #6d6a63; --line: #dcd9d1; --field: #fff; --accent: #2f6b57; --on-accent: #fff; --pick: #dfeae5; }
   @media (prefers-color-scheme: dark) { :root {
-    --ground: #201f1d; --text: #ebe8e1; --dim: #a19d94; --line: #3b3935; --field: #2a2926; --accent: #5fa98f; --on-accent: #10201a; --pick: #2c4038; } }
+    --ground: #1f2221; --text: #e9e8e4; --dim: #9b9a94; --line: #3a403d; --field: #272b29; --accent: #8ccbb4; --on-accent: #12211c; --pick: #2b3d36; } }
   * { box-sizing: border-box; }
   body { margin: 0; background: var(--ground); color: var(--text); overflow: hidden; user-select: none; }
   main { display: flex; flex-direction: column; gap: 14px; padding: 20px; border: 1px solid var(--line); }
