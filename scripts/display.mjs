@@ -7,18 +7,17 @@ export async function openDisplay() {
     return { env: {}, virtual: false, close() {} };
   }
   // The server picks a free number and tells it on file descriptor 3. Without "-noreset" it starts anew whenever its
-  // last window closes, and refuses whoever comes meanwhile.
+  // last window closes, and refuses whoever comes meanwhile. It ends with its shell's input, however this process
+  // ends, and a Ctrl+C does not take it from an app that is still closing.
   const server = spawn(
-    'Xvfb',
-    ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp', '-noreset'],
-    {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-    },
+    'sh',
+    ['-c', 'Xvfb -displayfd 3 -screen 0 1600x1000x24 -nolisten tcp -noreset & exec 3>&-; cat; kill $!'],
+    { stdio: ['pipe', 'ignore', 'ignore', 'pipe'], detached: true },
   );
   const number = await new Promise((resolve, reject) => {
     server.stdio[3].once('data', data => resolve(String(data).trim()));
     server.once('error', reject);
-    server.once('exit', () => reject(new Error('The virtual display ended before it was ready.')));
+    server.stdio[3].once('end', () => reject(new Error('The virtual display ended before it was ready.')));
   });
-  return { env: { DISPLAY: `:${number}` }, virtual: true, close: () => server.kill() };
+  return { env: { DISPLAY: `:${number}` }, virtual: true, close: () => server.stdin.end() };
 }

@@ -17,7 +17,7 @@ if (display.virtual) {
     `This computer has no display, so the window opens on a virtual one (DISPLAY=${display.env.DISPLAY}).`,
   );
   console.log(
-    `To look at it: x11vnc -localhost -display ${display.env.DISPLAY}, and a VNC viewer on port 5900.`,
+    `To look at it, install x11vnc, run "x11vnc -localhost -display ${display.env.DISPLAY}", and open port 5900 in a VNC viewer.`,
   );
 }
 
@@ -43,6 +43,8 @@ function startServices() {
   const child = spawn(process.execPath, [join(root, 'dist', 'local-services', 'main.mjs')], {
     env: { ...process.env, LARKPIN_LOCAL_SERVICES_FOLDER: folder },
     stdio: ['pipe', 'pipe', 'inherit'],
+    // Out of reach of Ctrl+C: the app still speaks to them while it quits.
+    detached: true,
   });
   const addresses = new Promise((resolve, reject) => {
     const lines = createInterface({ input: child.stdout });
