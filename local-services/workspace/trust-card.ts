@@ -66,7 +66,7 @@ export function createTrustCard({ desktop }: Workspace, { sessionId, id }: Files
       el(
         'div',
         { class: 'options' },
-        changed.length > 0 && actionButton('Trust them as they are now', () => decide(state, true)),
+        changed.length > 0 && actionButton('Trust them now', () => decide(state, true)),
         actionButton('Stop trusting', () => decide(state, false), { class: 'quiet' }),
       ),
     ];
