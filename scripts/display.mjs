@@ -11,7 +11,7 @@ export async function openDisplay() {
   // ends, and a Ctrl+C does not take it from an app that is still closing.
   const server = spawn(
     'sh',
-    ['-c', 'Xvfb -displayfd 3 -screen 0 1600x1000x24 -nolisten tcp -noreset & exec 3>&-; cat; kill $!'],
+    ['-c', 'Xvfb -displayfd 3 -screen 0 1600x1000x24 -nolisten tcp -noreset & exec 3>&-; cat; kill $!; wait'],
     { stdio: ['pipe', 'ignore', 'ignore', 'pipe'], detached: true },
   );
   const number = await new Promise((resolve, reject) => {

@@ -23,8 +23,8 @@ export function buildErrorSurfaceHtml(message: string, detail: string): string {
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; script-src 'unsafe-inline'">
 <title>Dovra</title>
 <style>
-:root { color-scheme: light dark; --ground: #ffffff; --text: #1a1a1a; --dim: #6b6b70; --accent: #2f5bea; }
-@media (prefers-color-scheme: dark) { :root { --ground: #0a0a0b; --text: #e6e6e6; --dim: #9a9aa0; --accent: #3d6bff; } }
+:root { color-scheme: light dark; --ground: #ffffff; --text: #1a1a1a; --dim: #6b6b70; --accent: #2f6b57; }
+@media (prefers-color-scheme: dark) { :root { --ground: #0a0a0b; --text: #e6e6e6; --dim: #9a9aa0; --accent: #3f8a72; } }
 html, body { height: 100%; margin: 0; -webkit-app-region: drag; }
 body { display: grid; place-items: center; background: var(--ground); color: var(--text); font: 15px/1.5 system-ui, sans-serif; }
 .strip { position: fixed; inset: 0 0 auto; height: ${TITLEBAR_HEIGHT}px; -webkit-app-region: drag; }
