@@ -88,14 +88,17 @@ export function createAssistantPanel(workspace: Workspace, transcript: Transcrip
     problem.textContent = '';
   }
 
-  function submit(operationName: string, values: Record<string, string>): void {
+  /** The first folder goes without a name, the others are called by theirs. */
+  function pickedFolder(): string | undefined {
+    return folder.selectedIndex > 0 ? folder.value : undefined;
+  }
+
+  function submit(operationName: string, values: Record<string, string>, inFolder = pickedFolder()): void {
     const conversation = conversations.selected.get();
     if (!conversation) return;
     try {
       const { name, args } = argumentsOf(operationNamed(operationName), values);
-      // The first folder goes without a name, the others are called by theirs.
-      const added = folder.selectedIndex > 0 && { folder: folder.value };
-      void transcript.ask(conversation.id, name, { ...args, ...added });
+      void transcript.ask(conversation.id, name, { ...args, ...(inFolder && { folder: inFolder }) });
       problem.textContent = '';
     } catch (error) {
       problem.textContent = (error as Error).message;
@@ -104,9 +107,10 @@ export function createAssistantPanel(workspace: Workspace, transcript: Transcrip
 
   function showFolders(): void {
     const shared = grantsOf(workspace, conversations.selected.get()?.id);
+    const picked = folder.value;
     fill(
       folder,
-      shared.map(({ name }) => el('option', { value: name }, name)),
+      shared.map(({ name }) => el('option', { value: name, selected: name === picked }, name)),
     );
     folder.hidden = shared.length < 2;
     if (log.querySelector('.welcome')) showLog();
@@ -175,10 +179,12 @@ export function createAssistantPanel(workspace: Workspace, transcript: Transcrip
         !answer && el('button', { type: 'button', class: 'quiet', onclick: exchange.cancel }, 'Cancel'),
       ),
       answerView(exchange, {
-        open: (path, isFolder) =>
-          isFolder
-            ? submit('fs_list_dir', { rel_dir: path })
-            : submit('fs_read_text', { rel_path: path, max_chars: '20000' }),
+        open(path, isFolder) {
+          // From the folder that the answer came from, whichever is picked now.
+          const inFolder = String(args.folder ?? '');
+          if (isFolder) submit('fs_list_dir', { rel_dir: path }, inFolder);
+          else submit('fs_read_text', { rel_path: path, max_chars: '20000' }, inFolder);
+        },
         shareFolder: () => shareFolder(workspace, exchange.conversationId),
       }),
     );
@@ -209,9 +215,9 @@ function fieldView(field: Field, value: string): HTMLElement {
 const labelOf = (name: string) => (operationNamed(name).name === '' ? name : operationNamed(name).label);
 
 /** The argument that tells two calls apart. */
-function subjectOf({ rel_path, rel_dir, pattern, cmd, path, id }: Record<string, unknown>): string {
+function subjectOf({ folder, rel_path, rel_dir, pattern, cmd, path, id }: Record<string, unknown>): string {
   const subject = rel_path ?? rel_dir ?? pattern ?? path ?? id ?? (Array.isArray(cmd) ? cmd.at(-1) : '');
-  return subject === '.' ? '' : String(subject);
+  return [subject !== '.' && subject, folder && `in ${folder}`].filter(Boolean).join(' ');
 }
 
 function pathsIn({ answer }: Exchange): string[] {
