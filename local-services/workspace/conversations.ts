@@ -16,6 +16,9 @@ export function createConversations(principal: string) {
   list.follow(all => localStorage.setItem(key, JSON.stringify(all)));
 
   function begin(): void {
+    const [newest] = list.get();
+    // Nothing has begun in it yet.
+    if (newest?.title === UNNAMED) return selected.set(newest);
     const id = crypto.randomUUID().replaceAll('-', '');
     const conversation = { id, title: UNNAMED };
     list.set([conversation, ...list.get()]);
