@@ -5,6 +5,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { DeviceEnvelope } from '../contract/envelope.ts';
 import type { CallArgs, Operation } from '../operation.ts';
+import { scan } from '../search/scan.ts';
+import { createSearchClock } from '../search/search-clock.ts';
 import { answerOf } from '../testing/answer-of.ts';
 import { createTestServices, type TestServices } from '../testing/test-services.ts';
 import { createListOperation } from './list-operation.ts';
@@ -118,4 +120,26 @@ linuxTest('nothing is read or listed through such a link', async () => {
   }
   await Promise.all([look(), look(), look(), look()]);
   expect([...seen].filter(Boolean).sort()).toEqual(['file', 'own']);
+});
+
+linuxTest('nothing is found through such a link, not even the name of a file to go on from', () => {
+  for (const folder of ['.', 'deep']) writeFileSync(join(bait, folder, 'only-here'), '');
+  const limits = { max_results: 9, max_file_bytes: 9, line_chars: 9, budget_s: 9, search_timeout_s: 9 };
+  const grep = {
+    kind: 'grep',
+    ws: root,
+    searchPath: '.',
+    pattern: '.',
+    afterPath: '',
+    afterLine: 0,
+  } as const;
+  const glob = { kind: 'glob', ws: root, pattern: '**', afterPath: '', maxResults: 9 } as const;
+  const told: string[] = [];
+  for (let round = 0; round < 10 * ROUNDS; round++) {
+    for (const request of [glob, { ...grep, limits: { ...limits, max_files: round % 4 } }]) {
+      told.push(JSON.stringify(scan(request, createSearchClock().shared)));
+    }
+  }
+  expect(told.filter(answer => /only-here|secret/.test(answer))).toEqual([]);
+  expect(told.filter(answer => answer.includes('"own"')).length).toBeGreaterThan(0);
 });

@@ -1,5 +1,6 @@
 import { constants } from 'node:buffer';
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { realPathOfOpened } from '../../foundation/files/pinned-path.ts';
 import { READ_NONBLOCKING, sameFile } from '../../foundation/paths/file-probes.ts';
 import { resolvedOrNull, type SearchRoot, statusOf } from './search-root.ts';
 
@@ -59,9 +60,10 @@ export function createFileReader(root: SearchRoot, maxBytes: number) {
   }
 
   function isStillThere(opened: number, path: string): boolean {
+    if (!root.holds(realPathOfOpened(opened) ?? resolvedOrNull(path))) return false;
     const status = fstatSync(opened, { bigint: true });
     const named = statusOf(path);
-    return status.isFile() && named !== null && sameFile(status, named) && root.holds(resolvedOrNull(path));
+    return status.isFile() && named !== null && sameFile(status, named);
   }
 
   return { read };

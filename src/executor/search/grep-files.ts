@@ -5,7 +5,7 @@ import { createFileReader } from './file-reader.ts';
 import { pathIn, pyWalk } from './py-walk.ts';
 import type { SearchPattern } from './search-pattern.ts';
 import type { GrepAnswer, GrepMatch, GrepOptions, GrepRequest, SearchFailure } from './search-request.ts';
-import { resolvedOrNull, type SearchRoot, searchRoot, statusOf } from './search-root.ts';
+import { hasName, resolvedOrNull, type SearchRoot, searchRoot, statusOf } from './search-root.ts';
 import { createTextSearch } from './text-search.ts';
 import { aheadIn } from './walk-order.ts';
 
@@ -25,10 +25,12 @@ export function grepFiles(request: GrepRequest, pattern: SearchPattern): GrepAns
   const deadline = pattern.now() + limits.budget_s * 1000;
   const text = createTextSearch({ pattern, limits, options: opts, deadline });
   let filesRead = 0;
-  let lastRead: string | null = null;
-  let lastConsidered: string | null = null;
+  let lastRead: FoundFile | null = null;
+  let lastConsidered: FoundFile | null = null;
   let largeFiles = 0;
 
+  /** A name that has gone, or never was in the root, is not told: the search goes on to the next file. */
+  const canResumeAfter = (file: FoundFile) => hasName(root, file.absolute);
   const answer = (stopped: GrepAnswer['stopped'], resume: GrepAnswer['resume']): GrepAnswer => ({
     matches,
     stopped,
@@ -39,11 +41,13 @@ export function grepFiles(request: GrepRequest, pattern: SearchPattern): GrepAns
   for (const file of filesFrom(root, start, afterPath)) {
     const isResumed = file.path === afterPath;
     if (isResumed && afterLine < 0) continue;
-    if (filesRead >= limits.max_files) return answer('files', { after_path: lastRead });
-    if (lastConsidered !== null && pattern.now() >= deadline) {
-      return answer('time', { after_path: lastConsidered });
+    if (filesRead >= limits.max_files && (!lastRead || canResumeAfter(lastRead))) {
+      return answer('files', { after_path: lastRead?.path ?? null });
     }
-    lastConsidered = file.path;
+    if (lastConsidered && pattern.now() >= deadline && canResumeAfter(lastConsidered)) {
+      return answer('time', { after_path: lastConsidered.path });
+    }
+    lastConsidered = file;
     if (!included(file)) continue;
     if (!file.isPlain && !isFileInside(root, file.absolute)) continue;
 
@@ -58,9 +62,9 @@ export function grepFiles(request: GrepRequest, pattern: SearchPattern): GrepAns
       continue;
     }
     filesRead++;
-    lastRead = file.path;
+    lastRead = file;
     if (typeof result === 'string') continue;
-    matches.push(...result.matches);
+    for (const match of result.matches) matches.push(match);
     if (result.stop) {
       return answer(result.stop.why, { after_path: file.path, after_line: result.stop.afterLine });
     }

@@ -1,7 +1,8 @@
 import { type Dirent, readdirSync } from 'node:fs';
 import { sep } from 'node:path';
 import { typedSync } from '../../foundation/files/list-dir.ts';
-import { statusOf } from './search-root.ts';
+import { type HeldPath, notHeld } from '../../foundation/files/pinned-path.ts';
+import { heldOrNull, statusOf } from './search-root.ts';
 
 export interface WalkedFolder {
   path: string;
@@ -9,22 +10,30 @@ export interface WalkedFolder {
   folders: Dirent[];
   /** Everything else, links to files among it. */
   others: Dirent[];
+  /** The folder that was listed, while the walk stays here: a link to another may have taken its place just then. */
+  held: HeldPath;
 }
 
 /**
  * Goes through a folder as Python's os.walk does: each sub-folder's whole tree before the next sub-folder. Links to
  * folders are told and never entered; what cannot be listed is passed over.
  */
-export function* pyWalk(top: string): Generator<WalkedFolder> {
+export function* pyWalk(top: string, hold: (folder: string) => HeldPath = notHeld): Generator<WalkedFolder> {
   const ahead = [top];
   for (let path = ahead.pop(); path !== undefined; path = ahead.pop()) {
-    const entries = entriesOf(path);
-    if (!entries) continue;
-    const folder: WalkedFolder = { path, folders: [], others: [] };
-    for (const entry of entries) (leadsToFolder(path, entry) ? folder.folders : folder.others).push(entry);
-    yield folder;
-    for (const entry of folder.folders.reverse()) {
-      if (!entry.isSymbolicLink()) ahead.push(pathIn(path, entry.name));
+    const held = heldOrNull(path, hold);
+    if (!held) continue;
+    try {
+      const folder: WalkedFolder = { path, folders: [], others: [], held };
+      for (const entry of entriesOf(held.path) ?? []) {
+        (leadsToFolder(path, entry) ? folder.folders : folder.others).push(entry);
+      }
+      yield folder;
+      for (const entry of folder.folders.reverse()) {
+        if (!entry.isSymbolicLink()) ahead.push(pathIn(path, entry.name));
+      }
+    } finally {
+      held.letGo();
     }
   }
 }

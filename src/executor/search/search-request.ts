@@ -2,7 +2,7 @@
 
 export interface GlobRequest {
   kind: 'glob';
-  /** The shared folder. */
+  /** The shared folder, at its real path. */
   ws: string;
   pattern: string;
   /** The last path of the page before, or empty. */
@@ -12,7 +12,7 @@ export interface GlobRequest {
 
 export interface GrepRequest {
   kind: 'grep';
-  /** The shared folder. */
+  /** The shared folder, at its real path. */
   ws: string;
   searchPath: string;
   pattern: string;

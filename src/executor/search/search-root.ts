@@ -1,5 +1,6 @@
-import { type BigIntStats, statSync } from 'node:fs';
-import { sep } from 'node:path';
+import { type BigIntStats, lstatSync, statSync } from 'node:fs';
+import { basename, dirname, join, resolve, sep } from 'node:path';
+import { type HeldPath, holdSync } from '../../foundation/files/pinned-path.ts';
 import { pyRealpath } from '../../foundation/paths/py-real-path.ts';
 import { LinkLoop } from '../../foundation/paths/real-path-walk.ts';
 
@@ -12,8 +13,9 @@ export interface SearchRoot {
   relative(path: string): string;
 }
 
+/** `folder` was at its real path when the call was let in. A link that has come in its place since leads to nothing. */
 export function searchRoot(folder: string, separator: string = sep): SearchRoot {
-  const path = pyRealpath(folder);
+  const path = resolve(folder);
   // Only the top of a drive ends in a separator.
   const above = path.endsWith(separator) ? path : path + separator;
   const key = (place: string) => (separator === '\\' ? place.toLowerCase() : place);
@@ -41,5 +43,31 @@ export function statusOf(place: string): BigIntStats | null {
     return statSync(place, { bigint: true });
   } catch {
     return null;
+  }
+}
+
+/** The folder at a path, kept hold of; null when there is none. */
+export function heldOrNull(folder: string, hold: (place: string) => HeldPath = holdSync): HeldPath | null {
+  try {
+    return hold(folder);
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * Whether a folder inside the root has an entry of this name. A link to another place may have stood there while the
+ * folder was listed, and the names of that place are nobody's business.
+ */
+export function hasName(root: SearchRoot, path: string): boolean {
+  const folder = heldOrNull(dirname(path));
+  if (!folder) return false;
+  try {
+    const isInside = root.holds(folder.realPath() ?? resolvedOrNull(dirname(path)));
+    return isInside && lstatSync(join(folder.path, basename(path))) !== undefined;
+  } catch {
+    return false;
+  } finally {
+    folder.letGo();
   }
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -11,7 +11,7 @@ let ws: string;
 let runner: SearchRunner;
 
 beforeAll(async () => {
-  ws = mkdtempSync(join(tmpdir(), 'runner-'));
+  ws = realpathSync(mkdtempSync(join(tmpdir(), 'runner-')));
   writeFileSync(join(ws, 'a'), `${'a'.repeat(60)}\nb\n`);
   const entry = fileURLToPath(new URL('../../entries/search-worker.ts', import.meta.url));
   const options = { bundle: true, platform: 'node', format: 'cjs', target: 'node20', write: false } as const;

@@ -14,7 +14,7 @@ export function createSmallestPaths(limit: number) {
   }
 
   return {
-    /** False when the path is known to have no place among them. */
+    /** False when the path, and so every longer one that begins with it, is known to have no place among them. */
     wants: (path: string) => greatest === null || comparePy(path, greatest) < 0,
     add(path: string): void {
       kept.push(path);

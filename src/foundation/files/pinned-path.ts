@@ -1,4 +1,4 @@
-import type { BigIntStats } from 'node:fs';
+import { type BigIntStats, closeSync, openSync, readlinkSync } from 'node:fs';
 import { open, readlink, stat } from 'node:fs/promises';
 import { stillResolvesTo } from '../paths/file-probes.ts';
 
@@ -24,7 +24,7 @@ export async function withPinned<T>(
   // Only Linux leads through an open entry, and tells its true path. Elsewhere a look at the path has to do.
   if (platform !== 'linux') return work({ path: place, isInPlace: () => stillResolvesTo(place) });
   const handle = await open(place, O_PATH);
-  const path = `/proc/self/fd/${handle.fd}`;
+  const path = pathOfOpened(handle.fd);
   try {
     return await work({ path, isInPlace: async () => (await readlink(path)) === place });
   } finally {
@@ -39,4 +39,35 @@ export function statInPlace(place: string): Promise<BigIntStats> {
     if (inPlace) return status;
     throw Object.assign(new Error('a link stands there'), { code: 'ENOENT' });
   });
+}
+
+/** An entry that a thread which may block keeps hold of, until it lets go. */
+export interface HeldPath {
+  path: string;
+  /** Where the entry lies, whatever stands at its place by now; null where only its place can tell. */
+  realPath(): string | null;
+  letGo(): void;
+}
+
+export function holdSync(place: string, platform = process.platform): HeldPath {
+  if (platform !== 'linux') return notHeld(place);
+  const opened = openSync(place, O_PATH);
+  return {
+    path: pathOfOpened(opened),
+    realPath: () => realPathOfOpened(opened),
+    letGo: () => closeSync(opened),
+  };
+}
+
+export function notHeld(place: string): HeldPath {
+  return { path: place, realPath: () => null, letGo() {} };
+}
+
+/** Where an open file lies, whatever stands by now at the path that led to it; null where only that path can tell. */
+export function realPathOfOpened(opened: number, platform = process.platform): string | null {
+  return platform === 'linux' ? readlinkSync(pathOfOpened(opened)) : null;
+}
+
+function pathOfOpened(opened: number): string {
+  return `/proc/self/fd/${opened}`;
 }
