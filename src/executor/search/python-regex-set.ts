@@ -41,11 +41,14 @@ export function characterSet(reader: PatternReader, ignoreCase: boolean): string
 /** A hyphen as written: it makes a range when something stands on both sides. */
 const HYPHEN: SetMember = { source: codePointSource(0x2d), codePoint: 0x2d };
 
+/** Their names are short. Looking further for an end, at every bracket of a long set, would take minutes. */
+const POSIX_CLASS = /\[:[^\]]{0,40}:\]/y;
+
 function membersOf(reader: PatternReader, ignoreCase: boolean): SetMember[] {
   const members: SetMember[] = [];
   while (members.length === 0 || !reader.comes(']')) {
     if (reader.done) refusePattern('unterminated character set');
-    if (reader.see(/\[:[^\]]*:\]/y)) notSupported('POSIX classes like [:alpha:]');
+    if (reader.see(POSIX_CLASS)) notSupported('POSIX classes like [:alpha:]');
     const character = reader.next();
     if (character === '\\') members.push(setEscape(reader, ignoreCase));
     else members.push(character === '-' ? HYPHEN : memberOf(character.codePointAt(0)!));

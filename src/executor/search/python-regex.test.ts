@@ -122,9 +122,16 @@ describe('what has no equal is refused by name', () => {
   test.each(['a)', '*a', 'a**', '\\b*', '[z-a]', '[\\w-a]', '(a', 'a{3,2}', '\\p{Nonsense}', '\\UFFFFFFFF'])(
     '%j is refused in the words of the engine',
     pattern => {
-      expect(compilePythonRegex(pattern)).toEqual({ error: expect.stringMatching(/^invalid regex: ./) });
+      expect(compilePythonRegex(pattern)).toEqual({ error: expect.stringMatching(/^invalid regex: [^/]+$/) });
     },
   );
+});
+
+test('a long pattern is judged at once', () => {
+  const started = performance.now();
+  expect(compilePythonRegex(`[${'[:'.repeat(50_000)}`)).toHaveProperty('error');
+  expect(compilePythonRegex('a|'.repeat(200_000))).toHaveProperty('required', null);
+  expect(performance.now() - started).toBeLessThan(3000);
 });
 
 test('ignoring case in a group pairs the same characters as the engine does', () => {
@@ -151,6 +158,7 @@ test.each([
   ['(?i)ab', ['']],
   ['(?i)user_id = 12', [' = 12']],
   ['(?:a|b', null],
+  [Array.from({ length: 40 }, (_, index) => `word${index}`).join('|'), null],
 ])('every match of %j holds one of %j', (pattern, texts) => {
   const result = compilePythonRegex(pattern);
   const required = 'error' in result ? null : result.required;

@@ -26,8 +26,14 @@ export function compilePythonRegex(pattern: string): CompiledPattern | { error: 
     const { source, flags, required } = translatePythonRegex(pattern);
     return { regex: new RegExp(source, flags), required };
   } catch (failure) {
-    return { error: `invalid regex: ${failure instanceof Error ? failure.message : failure}` };
+    return invalidRegex(failure);
   }
+}
+
+/** The engine quotes what was written out for it, which says nothing to whoever wrote the pattern. */
+export function invalidRegex(failure: unknown): { error: string } {
+  const message = failure instanceof Error ? failure.message : String(failure);
+  return { error: `invalid regex: ${message.replace(/^Invalid regular expression: \/.*\/[a-z]+: /s, '')}` };
 }
 
 export function translatePythonRegex(pattern: string): Translation {

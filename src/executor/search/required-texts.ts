@@ -98,7 +98,10 @@ export function createRequiredTexts() {
     /** `texts` is null when none is certain; `neverEmpty` tells that every match holds a character at least. */
     result(): { texts: RequiredText[] | null; neverEmpty: boolean } {
       const texts = close();
-      return { texts: worth(texts) > 0 ? texts : null, neverEmpty: texts !== null };
+      return {
+        texts: texts && texts.length <= MAX_TEXTS && worth(texts) > 0 ? texts : null,
+        neverEmpty: texts !== null,
+      };
     },
   };
 }
@@ -117,5 +120,5 @@ function joined(run: Run, { source, exact }: Run): Run {
 
 /** A set of texts rules out as much as its shortest one does. */
 function worth(texts: Run[] | null): number {
-  return texts ? Math.min(...texts.map(({ length }) => length)) : -1;
+  return texts ? texts.reduce((least, { length }) => Math.min(least, length), Number.POSITIVE_INFINITY) : -1;
 }

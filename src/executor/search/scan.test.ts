@@ -135,6 +135,10 @@ describe('where a search looks', () => {
       expect(grep('x', { searchPath })).toEqual({ error: `invalid search path: ${searchPath}` });
     }
     expect(placesOf(grep('x', { searchPath: 'folder' }))).toEqual(['in/file:1']);
+    // The shared folder itself, replaced by a link since the call was let in.
+    ws = join(ws, 'folder');
+    expect(glob('**').matches).toEqual([]);
+    expect(grep('x')).toEqual({ error: 'invalid search path: .' });
   });
 
   test('only in the files that are included and not excluded', () => {
@@ -144,6 +148,13 @@ describe('where a search looks', () => {
     expect(found([['*.ts']])).toEqual(['src/b.test.ts:1', 'src/b.ts:1', 'src/lib/c.ts:1']);
     expect(found([['*.ts', '*.js'], ['src/*']], ['*.test.*'])).toEqual(['src/b.ts:1']);
     expect(found([['[z-a]']])).toEqual([]);
+  });
+});
+
+test('a pattern too large for the engine is refused like any other', () => {
+  put({ a: 'ab' });
+  expect(grep('a*'.repeat(50_000))).toEqual({
+    error: expect.stringMatching(/^invalid regex: .{1,50}$/),
   });
 });
 
@@ -171,6 +182,8 @@ describe('where a search stops, and how the next one goes on', () => {
   test('a file at the limit of its size is read whole, also beyond what most files need', () => {
     put({ a: `${'y\n'.repeat(200_000)}x` });
     expect(placesOf(grep('x', { limits: { max_file_bytes: 400_001 } }))).toEqual(['a:200001']);
+    const everyLine = grep('y', { limits: { max_file_bytes: 400_001, max_results: 1e6 } });
+    expect(everyLine.matches).toHaveLength(200_000);
     expect(grep('x', { limits: { max_file_bytes: 400_000 } })).toMatchObject({ skipped_large_files: 1 });
   });
 

@@ -1,6 +1,6 @@
 import { globFiles } from './glob-files.ts';
 import { grepFiles } from './grep-files.ts';
-import { compilePythonRegex } from './python-regex.ts';
+import { compilePythonRegex, invalidRegex } from './python-regex.ts';
 import { createStepClock, type SharedClock } from './search-clock.ts';
 import { createSearchPattern } from './search-pattern.ts';
 import type { GlobAnswer, GrepAnswer, SearchFailure, SearchRequest } from './search-request.ts';
@@ -12,5 +12,11 @@ export function scan(request: SearchRequest, clock: SharedClock): SearchAnswer {
   if (request.kind === 'glob') return globFiles(request);
   const compiled = compilePythonRegex(request.pattern);
   if ('error' in compiled) return compiled;
-  return grepFiles(request, createSearchPattern(compiled, createStepClock(clock)));
+  try {
+    return grepFiles(request, createSearchPattern(compiled, createStepClock(clock)));
+  } catch (failure) {
+    // That a pattern is too large, the engine finds out when it first runs it.
+    if (failure instanceof SyntaxError) return invalidRegex(failure);
+    throw failure;
+  }
 }
