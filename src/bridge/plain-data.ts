@@ -23,6 +23,9 @@ export function membersOf<Name extends string>(
   }
 }
 
+/** Items looked at for the few that a list may hold; a page that gives more has a fault of its own. */
+export const MAX_ITEMS_READ = 1000;
+
 /**
  * The list's first entries in a list of our own, or null for anything that is not a list. The most is never
  * left out: a list of four billion holes costs its sender nothing.

@@ -1,11 +1,10 @@
 import { cappedText } from '../../foundation/text/text.ts';
-import { allRebuilt, entriesOf, membersOf, wellFormed } from '../plain-data.ts';
+import { allRebuilt, entriesOf, MAX_ITEMS_READ, membersOf, wellFormed } from '../plain-data.ts';
 
 export const MAX_DESKTOP_CONTROL_APPS = 50;
 export const MAX_DESKTOP_CONTROL_TITLES = 20;
 export const MAX_APP_TEXT_CHARS = 260;
 const MAX_REASON_CHARS = 400;
-const MAX_ENTRIES_READ = 1000;
 
 /** One choice of an app that the assistant may use. */
 export interface DesktopControlApp {
@@ -47,7 +46,7 @@ export function desktopControlChoiceKey({ executable, titles }: DesktopControlAp
 /** The usable choices of a list. */
 export function desktopControlAppsFrom(value: unknown): DesktopControlApp[] {
   const apps = new Map<string, DesktopControlApp>();
-  for (const entry of entriesOf(value, MAX_ENTRIES_READ) ?? []) {
+  for (const entry of entriesOf(value, MAX_ITEMS_READ) ?? []) {
     const app = desktopControlAppFrom(entry);
     if (!app) continue;
     const key = desktopControlChoiceKey(app);

@@ -1,7 +1,7 @@
 import { firstCodePoints } from '../../foundation/text/text.ts';
 import { isPositiveSafeInteger } from '../../foundation/text/value-guards.ts';
 import { parseSessionId } from '../files/contract.ts';
-import { entriesOf, firstUnits, isOneOf, membersOf, wellFormed } from '../plain-data.ts';
+import { entriesOf, firstUnits, isOneOf, MAX_ITEMS_READ, membersOf, wellFormed } from '../plain-data.ts';
 
 /** What a person types, attaches and dictates at the floating mark, on its way to the page and back. */
 
@@ -12,8 +12,6 @@ export const MAX_ASK_FILE_BYTES = 50 * 1024 * 1024;
 /** In code points. */
 export const MAX_ASK_FILE_NAME_CHARS = 255;
 export const MAX_NOTICE_CHARS = 200;
-
-const MAX_ITEMS_READ = 1000;
 
 export interface AskedFile {
   /** Without folders. */

@@ -1,5 +1,5 @@
 import { parseSessionId } from '../files/contract.ts';
-import { entriesOf, isOneOf, membersOf, wellFormed } from '../plain-data.ts';
+import { entriesOf, isOneOf, MAX_ITEMS_READ, membersOf, wellFormed } from '../plain-data.ts';
 import { parsePrincipal } from '../principal-key.ts';
 import { cutWhole, visibleLine, visibleText } from '../visible-text.ts';
 
@@ -23,9 +23,6 @@ export const MAX_MARK_CHAT_TITLE_CHARS = 120;
 export const MAX_MARK_CHAT_REPLY_CHARS = 240;
 export const MAX_MARK_FULL_REPLY_CHARS = 1000;
 export const MARK_REPLY_MORE = '… more in Dovra';
-
-/** Items looked at in a published list; a page that reports more has a fault of its own. */
-const MAX_ITEMS_READ = 1000;
 
 export interface MarkChat {
   sessionId: string;
@@ -111,5 +108,6 @@ function wholeWords(text: string, max: number): string {
   const head = text.slice(0, max + 1);
   const blank = head.search(/\s\S*$/);
   if (blank > 0) return head.slice(0, blank).trimEnd();
-  return text.length <= max ? text : cutWhole(text, max + 1).slice(0, -1);
+  // One unit more than there is, so that a text one unit too long is cut as well.
+  return cutWhole(`${text}…`, max + 1).slice(0, -1);
 }

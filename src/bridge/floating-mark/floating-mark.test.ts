@@ -71,6 +71,7 @@ describe('the full reply', () => {
 
   test('a reply known to go on says so, from its last whole word', () => {
     expect(markFullReply('one two thr', true)).toBe(`one two${MARK_REPLY_MORE}`);
+    expect(markFullReply('😀'.repeat(493), true)).toBe('😀'.repeat(492) + MARK_REPLY_MORE);
   });
 });
 
