@@ -21,6 +21,7 @@ export function grepFiles(request: GrepRequest, pattern: SearchPattern): GrepAns
 
   const matches: GrepMatch[] = [];
   const included = fileFilter(opts);
+  const hasGlobs = Boolean(opts.include ?? opts.exclude);
   const reader = createFileReader(root, limits.max_file_bytes);
   const deadline = pattern.now() + limits.budget_s * 1000;
   const text = createTextSearch({ pattern, limits, options: opts, deadline });
@@ -48,7 +49,7 @@ export function grepFiles(request: GrepRequest, pattern: SearchPattern): GrepAns
       return answer('time', { after_path: lastConsidered.path });
     }
     lastConsidered = file;
-    if (!included(file)) continue;
+    if (hasGlobs && !pattern.timed(() => included(file))) continue;
     if (!file.isPlain && !isFileInside(root, file.absolute)) continue;
 
     const result = reader.read(file.absolute, ({ bytes, isStillThere }) => {

@@ -230,6 +230,14 @@ describe('pages of a glob', () => {
     expect(glob('none', 0)).toEqual({ matches: [], stopped: false });
   });
 
+  test('pass over a folder only when none of its paths can come into the page', () => {
+    put({ 'a/0': '', 'a-b/0': '', 'b/0': '' });
+    for (let count = 1; count < 1100; count++) writeFileSync(join(ws, 'a', `${count}`), '');
+    expect(glob('**', 1)).toEqual({ matches: ['a-b/0'], stopped: true, resume_after: 'a-b/0' });
+    expect(glob('**', 1, 'a-b/0')).toEqual({ matches: ['a/0'], stopped: true, resume_after: 'a/0' });
+    expect(glob('**', 1, 'a/999')).toEqual({ matches: ['b/0'], stopped: false });
+  });
+
   test.each([
     ['*.ts', ['a.ts']],
     ['./**//*.ts', ['a.ts', 'src/a.ts']],

@@ -7,6 +7,8 @@ import type { StepClock } from './search-clock.ts';
 export interface SearchPattern {
   /** Milliseconds since the search began. */
   now(): number;
+  /** Tells the clock of other work that may take without end, such as a glob's. */
+  timed<T>(work: () => T): T;
   /** Whether it matches anywhere in one line, which is given with its line feed. */
   matches(line: string, now: number): boolean;
   /** Its successive matches in a whole text. */
@@ -18,8 +20,16 @@ export interface SearchPattern {
 }
 
 export function createSearchPattern({ regex, required }: CompiledPattern, clock: StepClock): SearchPattern {
+  function timed<T>(work: () => T): T {
+    clock.begin(clock.now());
+    const result = work();
+    clock.end();
+    return result;
+  }
+
   return {
     now: clock.now,
+    timed,
     matches(line, now) {
       clock.begin(now);
       const matches = regex.test(line);
@@ -29,9 +39,7 @@ export function createSearchPattern({ regex, required }: CompiledPattern, clock:
     *spans(text) {
       const spans = finditerSpans(regex, text);
       for (;;) {
-        clock.begin(clock.now());
-        const next = spans.next();
-        clock.end();
+        const next = timed(() => spans.next());
         if (next.done) return;
         yield next.value;
       }

@@ -1,4 +1,4 @@
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -59,6 +59,14 @@ test.each([false, true])(
     expect(after).toBeGreaterThan(Math.max(500, othersAfter - 1));
   },
 );
+
+test('a glob that never comes to an end is stopped like a pattern', async () => {
+  const deep = join(ws, 'aaaa/'.repeat(24));
+  mkdirSync(deep, { recursive: true });
+  writeFileSync(join(deep, 'a'), '');
+  const include = [[`${'*a*?**/'.repeat(9)}z`]];
+  expect(await runner.grep({ ...request('b', 0.2), opts: { include } })).toEqual({ error: 'too_expensive' });
+});
 
 test.each([
   ["throw new TypeError('x')", 'search failed: TypeError'],

@@ -26,8 +26,7 @@ export function createSpareWorker(start: () => Worker) {
     spare = worker;
     worker.unref();
     // One that ends by itself is not missed: the next search starts its own.
-    worker.on('error', () => {});
-    worker.once('exit', () => spare === worker && forget());
+    for (const end of ['error', 'exit']) worker.on(end, () => spare === worker && forget());
     release = unrefSchedule.setTimeout(() => {
       forget();
       void worker.terminate();
