@@ -51,8 +51,8 @@ test('a page edits settings whose secrets it never gets, and runs something new 
   expect(await write('env', `value.PORT = '80'; document.body.click()`)).toMatchObject({ ok: false });
   await pressIn('workspace', 'Tab');
   const saving = write('env', `value.PORT = '80'`);
-  // From Cancel around, over the text, to Save.
-  await pressIn('Larkpin', 'Tab', 'Tab', 'Tab', 'Return');
+  // From Cancel to Save.
+  await pressIn('Larkpin', 'Tab', 'Return');
   expect(await saving).toEqual({ ok: true });
   expect(JSON.parse(app.text(SETTINGS))).toEqual({
     env: { TOKEN: 's3cret', PORT: '80' },
