@@ -47,7 +47,10 @@ export function createConversations(principal: string) {
     else begin();
   }
 
-  selectFirst();
+  const lastKey = `last-conversation:${principal}`;
+  select(localStorage.getItem(lastKey) ?? '');
+  if (!selected.get()) selectFirst();
+  selected.follow(conversation => conversation && localStorage.setItem(lastKey, conversation.id));
   return {
     list,
     selected,
