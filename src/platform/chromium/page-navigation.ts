@@ -44,6 +44,8 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
   let session: DevtoolsSession | null = null;
   let url = '';
   let loading = false;
+  /** Behind the first document lies the empty one that the window began with: "Back" must not lead there. */
+  let beganEmpty = true;
   let showsError = false;
   let own: OwnLoad | null = null;
   let underway: Underway | null = null;
@@ -116,8 +118,6 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
       underway = null;
       if (own && own.loaderId !== frame.loaderId) endOwn(ABORTED);
       showsError = frame.unreachableUrl !== undefined;
-      // Behind the first document lies the empty one that the window began with: "Back" must not lead there.
-      if (url === '') void to.send('Page.resetNavigationHistory').catch(() => {});
       url = frame.url + (frame.urlFragment ?? '');
       // A guard against leaving counts only in a page that the person has touched; the app must hear of every
       // closing window, so each document starts as touched.
@@ -131,6 +131,8 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
     });
     to.on('Page.loadEventFired', () => {
       if (showsError || underway || url === '') return;
+      if (beganEmpty) void to.send('Page.resetNavigationHistory').catch(() => {});
+      beganEmpty = false;
       finishedLoad.emit();
       const load = own;
       own = null;
