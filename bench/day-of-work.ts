@@ -63,16 +63,21 @@ const accidents = [
   },
 ];
 
-for (const end = performance.now() + MINUTES * 60_000; performance.now() < end; ) {
-  const round = samples.length;
-  await Promise.all([...people.map(person => work(person, round)), troubles[round % troubles.length]!()]);
-  done.troubles += 1;
-  if (round % 3 === 2) {
-    await accidents[Math.floor(round / 3) % accidents.length]!();
+try {
+  for (const end = performance.now() + MINUTES * 60_000; performance.now() < end; ) {
+    const round = samples.length;
+    await Promise.all([...people.map(person => work(person, round)), troubles[round % troubles.length]!()]);
     done.troubles += 1;
+    if (round % 3 === 2) {
+      await accidents[Math.floor(round / 3) % accidents.length]!();
+      done.troubles += 1;
+    }
+    await Promise.all(people.map(isReady));
+    samples.push(sampleOf(mara));
   }
-  await Promise.all(people.map(isReady));
-  samples.push(sampleOf(mara));
+} catch (error) {
+  wrong.push(String(error));
+  for (const { screen } of people) console.log(await screen.look(() => document.body.textContent));
 }
 
 for (const { app, computer } of people) {
