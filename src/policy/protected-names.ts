@@ -1,7 +1,7 @@
 import { gitNameKey } from './secret-names.ts';
 
 /** Files from which a package manager, editor or shell takes what it runs. */
-export const VERUDO_CODE_PROTECTED_FILES: readonly string[] = [
+const VERUDO_CODE_PROTECTED_FILES: readonly string[] = [
   '.gitconfig',
   '.gitmodules',
   '.bashrc',
@@ -42,7 +42,7 @@ export const VERUDO_CODE_PROTECTED_FILES: readonly string[] = [
 ];
 
 /** Folders of which every file can do the same. */
-export const VERUDO_CODE_PROTECTED_DIRS: readonly string[] = [
+const VERUDO_CODE_PROTECTED_DIRS: readonly string[] = [
   '.git',
   '.config/git',
   '.vscode',

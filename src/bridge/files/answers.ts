@@ -37,7 +37,7 @@ export function coerceCallResult(value: unknown): FilesCallResult {
   );
 }
 
-export function coerceBlock(value: unknown): FilesContentBlock | null {
+function coerceBlock(value: unknown): FilesContentBlock | null {
   const block = membersOf(value, 'type', 'text', 'data', 'mimeType', 'resource');
   if (!block) return null;
   const { type, text, data, mimeType, resource } = block;

@@ -1,6 +1,6 @@
 import { codePointIndex, codePointLength, utf8Length } from '../../foundation/text/text.ts';
 
-export function truncationMarker(droppedCharacters?: number): string {
+function truncationMarker(droppedCharacters?: number): string {
   return droppedCharacters === undefined ? '\n...[truncated]' : `\n...[truncated ${droppedCharacters} chars]`;
 }
 

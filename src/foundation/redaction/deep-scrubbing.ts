@@ -50,7 +50,7 @@ export function copiesCarrySensitiveRoute(values: readonly unknown[]): boolean {
   );
 }
 
-export function objectCarriesSensitiveRoute(
+function objectCarriesSensitiveRoute(
   record: Record<string, unknown>,
   depth = 0,
   seen = new Set<object>(),

@@ -12,10 +12,7 @@ const numberFormats = new Map<string, Intl.NumberFormat>();
 let dateTime: Intl.DateTimeFormat | undefined;
 
 /** The number in the system's own way of writing. */
-export function formatNumber(
-  value: number,
-  { fractionDigits, maximumFractionDigits }: NumberFormatting = {},
-) {
+function formatNumber(value: number, { fractionDigits, maximumFractionDigits }: NumberFormatting = {}) {
   const key = `${fractionDigits}/${maximumFractionDigits}`;
   let format = numberFormats.get(key);
   if (!format) {

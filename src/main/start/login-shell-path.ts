@@ -87,7 +87,7 @@ interface PathRead {
 }
 
 /** One read. Every failure answers null. */
-export function startLoginShellPath({
+function startLoginShellPath({
   platform = process.platform,
   env = process.env,
   timeoutMs = LOGIN_PATH_TIMEOUT_MS,

@@ -9,13 +9,7 @@ export interface ExecTarget {
 }
 
 /** The folders of a Git for Windows installation that hold its programs, each in a `bin` folder. */
-export const GIT_FOR_WINDOWS_ENVIRONMENTS = [
-  'mingw64',
-  'ucrt64',
-  'clangarm64',
-  'clang64',
-  'mingw32',
-] as const;
+const GIT_FOR_WINDOWS_ENVIRONMENTS = ['mingw64', 'ucrt64', 'clangarm64', 'clang64', 'mingw32'] as const;
 
 type Exists = (path: string) => boolean;
 
