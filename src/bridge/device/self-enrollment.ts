@@ -4,7 +4,6 @@ import { MAX_DEVICE_REASON_CHARS } from './contract.ts';
 
 /** What a person may answer to the notice that their company adds this computer. */
 export const KAVRO_SELF_ANSWERS = ['accept'] as const;
-export type KavroSelfAnswer = (typeof KAVRO_SELF_ANSWERS)[number];
 
 /** Begins the client id of every machine enrolment, so that no other client's id passes for one. */
 export const MACHINE_CLIENT_ID_PREFIX = 'machine-';

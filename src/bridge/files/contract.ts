@@ -32,7 +32,6 @@ export const MAX_REMEMBERED_FOLDERS = 500;
 export const MAX_FOLDER_NAME_CHARS = 255;
 export const MAX_FOLDER_ROOT_CHARS = 4096;
 export const MAX_BRIDGE_PATH_CHARS = 1024;
-export const MAX_PATH_CHARS = MAX_BRIDGE_PATH_CHARS;
 export const MAX_PATTERN_CHARS = 256;
 export const MAX_EXCLUDE_PATTERNS = 32;
 export const MAX_QUESTION_OPTIONS = 4;

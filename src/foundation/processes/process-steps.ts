@@ -12,8 +12,6 @@ export type ProcessSteps<T> = Generator<RunStep | SignalStep, T, ProcessStepRepl
 /** The steps of the keeper of unconfirmed groups, which has drivers of its own. */
 export type KeeperSteps<T> = Generator<KillStep | MembersStep, T, ProcessStepReply>;
 
-export type ProcessStep = RunStep | SignalStep | KillStep | MembersStep;
-
 export interface RunStep {
   run: { command: string; args: readonly string[]; options: RunStepOptions };
 }

@@ -148,8 +148,6 @@ export function createFilesChildRoots({
   };
 }
 
-export type FilesChildRoots = ReturnType<typeof createFilesChildRoots>;
-
 /**
  * Whether the server's lines name the expected folders. A folder's own name may begin or end with a blank or hold a
  * line break: both sides are taken apart in the same way, so that such a name differs on neither.

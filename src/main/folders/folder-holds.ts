@@ -65,8 +65,6 @@ export function createFolderHolds(commandRunningIn: (root: string) => boolean) {
   return { holdFolders, whenAtRest, writingIn: (root: string) => holdOver([root]) !== undefined };
 }
 
-export type FolderHolds = ReturnType<typeof createFolderHolds>;
-
 function overlap(some: readonly string[], others: readonly string[]): boolean {
   return some.some(root => others.some(other => pathsOverlap(root, other)));
 }

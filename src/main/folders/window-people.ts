@@ -33,5 +33,3 @@ export function createWindowPeople() {
     },
   };
 }
-
-export type WindowPeople = ReturnType<typeof createWindowPeople>;

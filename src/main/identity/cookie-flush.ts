@@ -141,5 +141,3 @@ export function createCookieChangeFlusher({
 
   return Object.assign(onChange, { flushNow });
 }
-
-export type CookieChangeFlusher = ReturnType<typeof createCookieChangeFlusher>;

@@ -168,8 +168,6 @@ export function createDesktopTokenSource(deps: DesktopTokenSourceDeps) {
   return Object.assign(token, { forget, signOut, principalChanged, fetch: fetchWithRetry });
 }
 
-export type DesktopTokenSource = ReturnType<typeof createDesktopTokenSource>;
-
 function isOfSamePerson(accessToken: string, { userId, customerId }: DesktopToken): boolean {
   const person = identityOf(accessToken);
   return person?.userId === userId && person.customerId === customerId;

@@ -76,8 +76,6 @@ export function createLoginShellPath(deps: LoginShellPathDeps = {}) {
   };
 }
 
-export type LoginShellPath = ReturnType<typeof createLoginShellPath>;
-
 interface PathRead {
   path: Promise<string | null>;
   /** Settles when any kill of the shell's processes has ended. */

@@ -28,5 +28,3 @@ export function createWindowLauncher({ createWindow, hasWindow }: WindowLauncher
     },
   };
 }
-
-export type WindowLauncher = ReturnType<typeof createWindowLauncher>;
