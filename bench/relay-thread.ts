@@ -1,8 +1,8 @@
 // The relay's thread as the app starts it, with a stopwatch: how long each call took from its arrival to the post of
 // its result, and how much of that was spent on the request that takes the call.
 import { parentPort, workerData } from 'node:worker_threads';
+import { createRelayConnection } from '../src/executor/relay/relay-connection.ts';
 import { createRelayWorker } from '../src/executor/relay/relay-worker.ts';
-import { createRelayConnection } from '../src/foundation/http/relay-connection.ts';
 
 const connection = createRelayConnection();
 let arrivedAt = 0;

@@ -5,9 +5,9 @@
 import { build } from 'esbuild';
 import { createLocalServices } from '../local-services/create-local-services.ts';
 import type { DeviceEnvelope } from '../src/executor/contract/envelope.ts';
+import { createRelayConnection } from '../src/executor/relay/relay-connection.ts';
 import { registeredComputer } from '../src/executor/relay/testing/connected-computer.ts';
 import { createThreadedDeviceRelay } from '../src/executor/relay/threaded-relay.ts';
-import { createRelayConnection } from '../src/foundation/http/relay-connection.ts';
 
 const WARM_UP = 500;
 const CALLS = 5_000;

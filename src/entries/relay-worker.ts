@@ -1,7 +1,7 @@
 import { parentPort, workerData } from 'node:worker_threads';
+import { createRelayConnection } from '../executor/relay/relay-connection.ts';
 import { createRelayWorker } from '../executor/relay/relay-worker.ts';
 import type { ToRelay } from '../executor/relay/thread-messages.ts';
-import { createRelayConnection } from '../foundation/http/relay-connection.ts';
 
 if (!parentPort) throw new Error('The relay runs only as a thread of the device executor.');
 const port = parentPort;

@@ -1,4 +1,4 @@
-import { commandsModeAsync } from '../foundation/files/commands-mode.ts';
+import { commandsModeAsync } from '../policy/commands-mode.ts';
 import type { DesktopControlState } from './contract/desktop.ts';
 import type { SandboxReport } from './contract/messages.ts';
 import type { MainAnswers, Operation } from './operation.ts';

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
+import { createLatestWins } from '../foundation/async/latest-wins.ts';
 import type { DevicePolicy } from './device-policy.ts';
-import { createLatestWins } from './latest-wins.ts';
 import { HELD_POLICY, policyHeld } from './policy-views.ts';
 
 export const POLICY_REFRESH_MS = 600_000;

@@ -1,6 +1,6 @@
-import type { RelayFetch } from '../../foundation/http/relay-connection.ts';
 import type { DeviceEnvelope } from '../contract/envelope.ts';
 import { createDeviceRelay } from './relay.ts';
+import type { RelayFetch } from './relay-connection.ts';
 import type { FromRelay, RelayInit, RelayQuestion, ResultName, ToRelay } from './thread-messages.ts';
 
 export interface RelayWorkerDeps {

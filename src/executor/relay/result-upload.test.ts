@@ -1,7 +1,7 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, describe, expect, test } from 'vitest';
-import { createRelayConnection } from '../../foundation/http/relay-connection.ts';
+import { createRelayConnection } from './relay-connection.ts';
 import { boundedByProgress } from './result-upload.ts';
 
 let server: Server | undefined;

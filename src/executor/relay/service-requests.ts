@@ -2,7 +2,7 @@ import type { RequestInit, Response } from 'undici';
 import { withDeadline } from '../../foundation/async/deadline.ts';
 import { isDeadlineFailure } from '../../foundation/http/http-error.ts';
 import { refusingRedirects } from '../../foundation/http/refusing-redirects.ts';
-import type { RelayFetch } from '../../foundation/http/relay-connection.ts';
+import type { RelayFetch } from './relay-connection.ts';
 
 /** The longest wait between two tries of one request. */
 export const RETRY_MAX_MS = 5_000;

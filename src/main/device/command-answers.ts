@@ -1,6 +1,6 @@
 import type { CommandsAnswer } from '../../executor/contract/messages.ts';
-import type { CommandsMode } from '../../foundation/files/commands-mode.ts';
 import { isRecord } from '../../foundation/text/value-guards.ts';
+import type { CommandsMode } from '../../policy/commands-mode.ts';
 import type { DevicePolicy } from '../../policy/device-policy.ts';
 import { bypassAllowedBy, outsideSandboxAllowed } from '../../policy/policy-views.ts';
 import type { Bypass } from './bypass.ts';

@@ -1,5 +1,5 @@
 import type { DeviceState } from '../../bridge/device/contract.ts';
-import type { CommandsMode } from '../../foundation/files/commands-mode.ts';
+import type { CommandsMode } from '../../policy/commands-mode.ts';
 import { DEVICE_REFUSALS } from '../identity/device-registration.ts';
 import type { Connection } from './connection.ts';
 import type { ExecutorReport } from './executor-requests.ts';

@@ -1,4 +1,4 @@
-import type { CommandsMode } from '../../foundation/files/commands-mode.ts';
+import type { CommandsMode } from '../../policy/commands-mode.ts';
 import type { DevicePolicy } from '../../policy/device-policy.ts';
 import {
   type ManagedSettingsReport,

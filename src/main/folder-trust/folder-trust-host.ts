@@ -11,7 +11,7 @@ import {
   type TrustAnswer,
   type TrustKind,
 } from '../../bridge/folder-trust/contract.ts';
-import { createLatestWins } from '../../policy/latest-wins.ts';
+import { createLatestWins } from '../../foundation/async/latest-wins.ts';
 import type { DeviceSettings } from '../device/settings.ts';
 import { EMPTY_SCAN, type FolderScan, inTime, NO_DIGESTS, type TrustDigests } from './folder-scan.ts';
 import { answeredText, trustAnswer } from './trust-answer.ts';

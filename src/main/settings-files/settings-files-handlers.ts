@@ -11,8 +11,8 @@ import type { PageContents } from '../../platform/contract.ts';
 import type { SessionGrantRef } from '../folders/files-host-contract.ts';
 import type { FilesWindows } from '../folders/folder-flows-contract.ts';
 import type { PageSenders } from '../requests/page-senders.ts';
-import type { SettingsPages } from '../requests/settings-gestures.ts';
 import type { SettingsFilesHost } from './settings-files-host.ts';
+import type { SettingsPages } from './settings-pages.ts';
 
 export interface SettingsFilesHandlersDeps {
   senders: Pick<PageSenders, 'handleOwned'>;

@@ -13,11 +13,11 @@ import {
   type SettingsWriteResult,
 } from '../../bridge/settings-files/contract.ts';
 import { isRecord } from '../../foundation/text/value-guards.ts';
-import type { SettingsAsker } from '../requests/settings-gestures.ts';
 import { changesToConfirm } from './changes-in-words.ts';
 import { memberOf } from './json-members.ts';
 import { redactedSection, restoredSection } from './kept-values.ts';
 import { readSettingsSections, settingsFileOf, writeSettingsSection } from './settings-file.ts';
+import type { SettingsAsker } from './settings-pages.ts';
 
 const TOO_LONG: SettingsRefusal = {
   ok: false,

@@ -7,7 +7,7 @@ import {
 } from '../../bridge/terminal/contract.ts';
 import * as refusals from '../../bridge/terminal/refusals.ts';
 import type { DeviceEnvelope } from '../../executor/contract/envelope.ts';
-import type { CommandsMode } from '../../foundation/files/commands-mode.ts';
+import type { CommandsMode } from '../../policy/commands-mode.ts';
 import type { DevicePolicy } from '../../policy/device-policy.ts';
 import { HELD_POLICY } from '../../policy/policy-views.ts';
 import { PtyRefusal } from './shell-pty.ts';

@@ -8,7 +8,7 @@ import {
   OUTSIDE_POLICY,
   TERMINAL_POLICY,
 } from '../../bridge/terminal/refusals.ts';
-import { type CommandsMode, commandsMode } from '../../foundation/files/commands-mode.ts';
+import { type CommandsMode, commandsMode } from '../../policy/commands-mode.ts';
 import type { DevicePolicy } from '../../policy/device-policy.ts';
 import type { BypassRecord } from '../../policy/held-bypass-record.ts';
 import {

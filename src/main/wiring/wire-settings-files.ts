@@ -3,9 +3,9 @@ import type { FolderTrustHost } from '../folder-trust/folder-trust-host.ts';
 import type { AllowedOwnFolders } from '../folders/allowed-own-folders.ts';
 import type { FolderHub } from '../folders/files-wiring.ts';
 import type { PageSenders } from '../requests/page-senders.ts';
-import { createSettingsPages } from '../requests/settings-gestures.ts';
 import { handleSettingsFilesRequests, settingsFoldersOf } from '../settings-files/settings-files-handlers.ts';
 import { createSettingsFilesHost } from '../settings-files/settings-files-host.ts';
+import { createSettingsPages } from '../settings-files/settings-pages.ts';
 import type { NativeDialogs } from '../window/native-dialogs.ts';
 
 export interface SettingsFilesWiringDeps {

@@ -3,9 +3,9 @@ import type { LocalServices } from '../../../../local-services/create-local-serv
 import { PEOPLE } from '../../../../local-services/people.ts';
 import { createTestBrowser, createTestComputer } from '../../../../local-services/testing/test-computer.ts';
 import { abortableDelay } from '../../../foundation/async/retry-with-backoff.ts';
-import { createRelayConnection } from '../../../foundation/http/relay-connection.ts';
 import type { DeviceEnvelope } from '../../contract/envelope.ts';
 import { createDeviceRelay, type DeviceRelayDeps } from '../relay.ts';
+import { createRelayConnection } from '../relay-connection.ts';
 
 /** A registered computer, and what a relay needs to speak for it. */
 export async function registeredComputer(services: LocalServices) {

@@ -1,8 +1,8 @@
 import type { DeviceState } from '../../../bridge/device/contract.ts';
 import type { FromExecutor, ToExecutor } from '../../../executor/contract/messages.ts';
-import type { CommandsMode } from '../../../foundation/files/commands-mode.ts';
 import type { ProcessStarts } from '../../../foundation/processes/process-state.ts';
 import { createRecordedPlatform } from '../../../platform/testing/recorded-platform.ts';
+import type { CommandsMode } from '../../../policy/commands-mode.ts';
 import type { DevicePolicy } from '../../../policy/device-policy.ts';
 import { heldBypassRecord } from '../../../policy/held-bypass-record.ts';
 import type { SessionGrantRef } from '../../folders/files-host-contract.ts';
