@@ -12,7 +12,11 @@ export function parsePrincipal(value: unknown): string | null {
  * Names the person signed in to a window. It changes with a sign-out, another user, or another active customer
  * of the same user, and everything that a window holds is tied to it.
  */
-function filesPrincipalKey(userIdentityId: unknown, accountId: unknown, customerId: unknown): string | null {
+export function filesPrincipalKey(
+  userIdentityId: unknown,
+  accountId: unknown,
+  customerId: unknown,
+): string | null {
   const ids = [userIdentityId, accountId, customerId];
   return ids.every(isPositiveSafeInteger) ? ids.join(':') : null;
 }

@@ -23,7 +23,7 @@ export function visibleFileName(name: string): string {
   return visibleName(name.replaceAll('\\', '\\\\'));
 }
 
-function escapeUnseen(text: string, keepLayout: boolean): string {
+export function escapeUnseen(text: string, keepLayout: boolean): string {
   return text.replace(UNSEEN, unseen =>
     keepLayout && (unseen === '\t' || unseen === '\n')
       ? unseen

@@ -8,7 +8,7 @@ import { refuse } from './contract/envelope.ts';
 import type { Places } from './operation.ts';
 
 /** The folders that the app keeps for a conversation, as sentences name them. */
-const OWN_AREA_NAMES = { skills: 'skills folder', checkpoints: 'checkpoints folder' } as const;
+export const OWN_AREA_NAMES = { skills: 'skills folder', checkpoints: 'checkpoints folder' } as const;
 export type OwnArea = keyof typeof OWN_AREA_NAMES;
 
 export const CHECKPOINTS_DIR = 'larkpin-checkpoints';
@@ -40,7 +40,7 @@ export function checkpointOwnerKey(customerId: number, userId: number): string {
 }
 
 /** Names the folder with a conversation's checkpoints of one shared folder. */
-function checkpointAreaKey(sessionId: string, root: string): string {
+export function checkpointAreaKey(sessionId: string, root: string): string {
   return sha256(`${sessionId}\0${root}`);
 }
 
@@ -52,7 +52,7 @@ export function ownArea(levels: string[], area: OwnArea): string {
 }
 
 /** The real path of the last level, or null when a level below the first is a link or any is missing. */
-function realAreaOf(levels: readonly string[]): string | null {
+export function realAreaOf(levels: readonly string[]): string | null {
   const [top, last] = [levels[0]!, levels.at(-1)!];
   const [realTop, realLast] = [strictRealpath(top), strictRealpath(last)];
   if (realTop === null || realLast === null) return null;

@@ -7,7 +7,7 @@ import { regName } from './registry-listing.ts';
 export const KAVRO_MODES = ['collector', 'full'] as const;
 export type KavroMode = (typeof KAVRO_MODES)[number];
 
-const KAVRO_TRAY_ICONS = ['shown', 'hidden'] as const;
+export const KAVRO_TRAY_ICONS = ['shown', 'hidden'] as const;
 export type KavroTrayIcon = (typeof KAVRO_TRAY_ICONS)[number];
 
 /** What the organization manages on this computer. An absent field is the person's own to decide. */

@@ -42,7 +42,7 @@ export function folderPolicyDecision<Folder extends { root: string }>(
 export const policyFolderRefusal = (policy: DevicePolicy, root: string) =>
   policyWords(policyHeld(policy), organizationFolderRefusal(policy, root), FOLDERS_POLICY_UNREAD);
 
-function organizationFolderRefusal(policy: DevicePolicy, root: string): string | null {
+export function organizationFolderRefusal(policy: DevicePolicy, root: string): string | null {
   if (policy.folders === 'off') return FOLDERS_OFF;
   const everyListAllows = (policy.allowedFolders ?? []).every(list => list.some(top => isWithin(top, root)));
   return everyListAllows ? null : NOT_AN_ALLOWED_FOLDER;

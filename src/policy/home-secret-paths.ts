@@ -4,7 +4,7 @@ import { SECRET_PATH_NAMES, sensitiveFileBlockReason } from './secret-names.ts';
  * Where the secrets of a home folder lie: sign-ins, keys, histories and browser profiles. Folders that the person
  * moved by a variable, or reaches through a link, count in every place. Sandboxes keep all of them unreadable.
  */
-const READ_DENIED_NAMES: readonly string[] = SECRET_PATH_NAMES.filter(
+export const READ_DENIED_NAMES: readonly string[] = SECRET_PATH_NAMES.filter(
   name => sensitiveFileBlockReason(name, 'read') !== null,
 );
 

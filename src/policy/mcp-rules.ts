@@ -14,7 +14,7 @@ export function mcpRulesOf(value: unknown, deny: boolean): McpServerRule[] | nul
 }
 
 /** A registry value holds texts only, so records and word lists may stand there as JSON text. */
-function mcpRuleOf(entry: unknown, deny: boolean): McpServerRule | null {
+export function mcpRuleOf(entry: unknown, deny: boolean): McpServerRule | null {
   if (typeof entry !== 'string') return recordRule(entry, deny);
   if (entry.startsWith('[')) return commandRule(parsedJson(entry));
   if (entry.startsWith('{')) return recordRule(parsedJson(entry), deny);

@@ -25,21 +25,21 @@ export interface DesktopOrigins {
 }
 
 /** A release build sets its own; these reserved names never lead to anybody's computer. */
-const PROD_AUTH_SERVER = 'https://auth.corvanta.example';
-const PROD_LOGIN_APP = 'https://login.corvanta.example';
-const PROD_APP_URL = 'https://vell.corvanta.example';
+export const PROD_AUTH_SERVER = 'https://auth.corvanta.example';
+export const PROD_LOGIN_APP = 'https://login.corvanta.example';
+export const PROD_APP_URL = 'https://vell.corvanta.example';
 
 export const LOOPBACK_ORIGIN = 'https://localhost:5174';
-const DEV_API_TARGET = 'http://localhost:8000';
+export const DEV_API_TARGET = 'http://localhost:8000';
 
 /** Sign-in pages of others: never trusted as the app's own, whatever the workspace setting says. */
-const KNOWN_IDP_ORIGINS: ReadonlySet<string> = new Set([
+export const KNOWN_IDP_ORIGINS: ReadonlySet<string> = new Set([
   'https://login.microsoftonline.com',
   'https://accounts.google.com',
 ]);
 
 /** The only addresses handed to the system's browser or mail program. */
-const EXTERNAL_ADDRESS_PROTOCOLS: ReadonlySet<string> = new Set(['https:', 'http:', 'mailto:']);
+export const EXTERNAL_ADDRESS_PROTOCOLS: ReadonlySet<string> = new Set(['https:', 'http:', 'mailto:']);
 
 export function resolveDesktopOrigins(settings: OriginSettings): DesktopOrigins {
   const authServer = settingOf(settings.authServerUrl) ?? PROD_AUTH_SERVER;
@@ -83,7 +83,7 @@ export function resolveRunOrigins(
   return { origins: { ...origins, inWindowOrigins }, useLoopback };
 }
 
-function toOrigin(text: string | null | undefined): string | null {
+export function toOrigin(text: string | null | undefined): string | null {
   const trimmed = text?.trim();
   return trimmed ? (parsedUrl(trimmed)?.origin ?? null) : null;
 }

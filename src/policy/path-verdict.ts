@@ -196,7 +196,7 @@ export async function statIdentified(path: string): Promise<IdentifiedStat> {
   return identifiedStat(await stat(path, { bigint: true }));
 }
 
-function identifiedStat(stats: BigIntStats): IdentifiedStat {
+export function identifiedStat(stats: BigIntStats): IdentifiedStat {
   return {
     size: Number(stats.size),
     links: Number(stats.nlink),

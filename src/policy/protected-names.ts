@@ -1,7 +1,7 @@
 import { gitNameKey } from './secret-names.ts';
 
 /** Files from which a package manager, editor or shell takes what it runs. */
-const VERUDO_CODE_PROTECTED_FILES: readonly string[] = [
+export const VERUDO_CODE_PROTECTED_FILES: readonly string[] = [
   '.gitconfig',
   '.gitmodules',
   '.bashrc',
@@ -42,7 +42,7 @@ const VERUDO_CODE_PROTECTED_FILES: readonly string[] = [
 ];
 
 /** Folders of which every file can do the same. */
-const VERUDO_CODE_PROTECTED_DIRS: readonly string[] = [
+export const VERUDO_CODE_PROTECTED_DIRS: readonly string[] = [
   '.git',
   '.config/git',
   '.vscode',

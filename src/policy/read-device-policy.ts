@@ -14,10 +14,10 @@ import {
   regValue,
 } from './registry-listing.ts';
 
-const WINDOWS_POLICY_HIVES = ['HKLM', 'HKCU'] as const;
+export const WINDOWS_POLICY_HIVES = ['HKLM', 'HKCU'] as const;
 /** The parts of the policy key below SOFTWARE. */
-const KAVRO_POLICY_KEY_PATH = ['Policies', 'Corvanta', 'Larkpin'] as const;
-const MAC_POLICY_DOMAIN = 'ai.corvanta.desktop';
+export const KAVRO_POLICY_KEY_PATH = ['Policies', 'Corvanta', 'Larkpin'] as const;
+export const MAC_POLICY_DOMAIN = 'ai.corvanta.desktop';
 const MANAGED_PREFERENCES = '/Library/Managed Preferences';
 const READ_TIMEOUT_MS = 30_000;
 

@@ -15,7 +15,7 @@ export type FolderReadOutcome<Read extends FolderRead> =
   | { refused: 'changed' };
 
 /** Reads a relative path of a shared folder through the path verdict, and checks afterwards that it still holds. */
-async function readInFolderOutcome<Read extends FolderRead>(
+export async function readInFolderOutcome<Read extends FolderRead>(
   folder: string,
   relative: string,
   read: (absolute: string) => Promise<Read>,
@@ -42,7 +42,7 @@ export async function readInFolder<Read extends FolderRead>(
 }
 
 /** The first link on the way that leads out of the folder or nowhere, relative to the folder, or null. */
-async function firstLinkOnWay(root: string, relative: string): Promise<string | null> {
+export async function firstLinkOnWay(root: string, relative: string): Promise<string | null> {
   const named = grantPath(root, relative);
   if (!named.ok) return null;
   for (const entry of entriesOnWay(root, named.inside)) {

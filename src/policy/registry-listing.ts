@@ -16,7 +16,7 @@ export interface RegValueLine {
   data: string;
 }
 
-const regValueLines = (output: string): RegValueLine[] =>
+export const regValueLines = (output: string): RegValueLine[] =>
   linesOf(output).flatMap(line => valueLine(line) ?? []);
 
 /** The values of a listing by name. */
@@ -69,7 +69,7 @@ export const regStringValues = (output: string, name: string) =>
   regStringValuesByKey(output, name).map(({ value }) => value);
 
 /** A key as listings name it: the hive spelled out, in lower case for comparing. */
-function listedName(key: string): string {
+export function listedName(key: string): string {
   const [hive = '', ...rest] = key.split('\\');
   return [HIVE_NAMES[hive] ?? hive, ...rest].join('\\').toLowerCase();
 }

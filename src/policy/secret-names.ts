@@ -104,7 +104,7 @@ export function hasGitDirectoryShapeIn(names: Iterable<string>): boolean {
 // ── Canonical names ─────────────────────────────────────────────────────────────────────────────────────
 
 /** Rooted at "/", with forward slashes and in lower case, otherwise as written. */
-function slashedPath(path: string | null | undefined): string {
+export function slashedPath(path: string | null | undefined): string {
   return `/${(path ?? '').replace(/\\/g, '/').toLowerCase().replace(/^\/+/, '')}`;
 }
 

@@ -2,7 +2,7 @@ import { isStringArray } from '../foundation/text/value-guards.ts';
 
 /** Scheme, host, port and path of a URL pattern. "*" may stand for the scheme, the port and within the rest. */
 const URL_PATTERN = /^(\*|https?):\/\/(\[[0-9a-f:.]+\]|[a-z0-9*.-]+)(?::(\*|\d{1,5}))?(\/\S*)?$/i;
-const MAX_URL_PATTERN_CHARS = 2048;
+export const MAX_URL_PATTERN_CHARS = 2048;
 
 const DEFAULT_PORT: Readonly<Record<string, string>> = { 'http:': '80', 'https:': '443' };
 const PERCENT_ESCAPE = /%[0-9a-f]{2}/i;
@@ -10,7 +10,7 @@ const PERCENT_ESCAPE = /%[0-9a-f]{2}/i;
 export const readableUrlPattern = (text: string) =>
   text.length <= MAX_URL_PATTERN_CHARS && urlPatternReadable(text);
 
-function urlPatternReadable(text: string): boolean {
+export function urlPatternReadable(text: string): boolean {
   const [fits, , host = '', port, path = ''] = URL_PATTERN.exec(text) ?? [];
   if (fits === undefined || text.includes('#')) return false;
   if (withoutFinalDot(host).split('.').includes('')) return false;
@@ -59,7 +59,7 @@ export function globMatches(glob: string, text: string): boolean {
 }
 
 /** A label "*" takes one or more whole labels of the host; any other label of the glob matches just one. */
-function labelGlobMatches(glob: string, host: string): boolean {
+export function labelGlobMatches(glob: string, host: string): boolean {
   const labels = host.split('.');
   // matched[i]: the glob's labels looked at so far, from the last one backwards, cover labels[i…].
   let matched = [...labels.map(() => false), true];
@@ -75,7 +75,7 @@ function labelGlobMatches(glob: string, host: string): boolean {
 }
 
 /** A host as the URL parser writes it; one with a "*" stays as it is. */
-function canonicalHost(host: string): string {
+export function canonicalHost(host: string): string {
   return host.includes('*') ? host : (parsedUrl(`http://${host}/`)?.hostname ?? host);
 }
 
@@ -84,7 +84,7 @@ export const comparableHost = (host: string) =>
   unmapped(withoutFinalDot(host.toLowerCase().replace(/^\[/, '').replace(/\]$/, '')));
 
 /** The IPv4 address that an IPv4-mapped IPv6 address stands for. */
-function unmapped(host: string): string {
+export function unmapped(host: string): string {
   const dotted = /^::ffff:(\d{1,3}(?:\.\d{1,3}){3})$/.exec(host);
   if (dotted) return dotted[1]!;
   const groups = /^::ffff:([0-9a-f]{1,4}):([0-9a-f]{1,4})$/.exec(host);
@@ -105,7 +105,7 @@ export function matchedPath(url: URL): string | null {
 }
 
 /** Decodes the escapes that change nothing: unreserved characters, and whole characters beyond ASCII. */
-const unreservedDecoded = (text: string) => text.replace(/(?:%[0-9a-f]{2})+/gi, decodedRun);
+export const unreservedDecoded = (text: string) => text.replace(/(?:%[0-9a-f]{2})+/gi, decodedRun);
 
 function decodedRun(run: string): string {
   let decoded = '';

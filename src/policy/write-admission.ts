@@ -115,12 +115,12 @@ function linkRefusal(root: string, target: string): PathRefusal {
 
 // ── Git directories ─────────────────────────────────────────────────────────────────────────────────────
 
-async function gitDirectoryRefusal(absolute: string): Promise<PathRefusal | null> {
+export async function gitDirectoryRefusal(absolute: string): Promise<PathRefusal | null> {
   return (await makesOrEntersGitDirectory(absolute)) ? IN_GIT_DIRECTORY : null;
 }
 
 /** Looks up to the top of the file system: git would find a directory above the granted folder too. */
-async function makesOrEntersGitDirectory(absolute: string): Promise<boolean> {
+export async function makesOrEntersGitDirectory(absolute: string): Promise<boolean> {
   const looks = [isGitDirectory(absolute)];
   for (let entry = absolute; path.dirname(entry) !== entry; entry = path.dirname(entry)) {
     looks.push(isGitDirectory(path.dirname(entry), path.basename(entry)));
@@ -149,13 +149,16 @@ function mayBeThere(entry: string): Promise<boolean> {
 
 // ── What is there now ───────────────────────────────────────────────────────────────────────────────────
 
-function misfit(wanted: WantedState, there: IdentifiedStat | null): PathRefusal | null {
+export function misfit(wanted: WantedState, there: IdentifiedStat | null): PathRefusal | null {
   if (there === null) return null;
   if (wanted === 'absent-or-dir') return there.isDirectory() ? null : FILE_HAS_NAME;
   return there.isFile() ? null : IS_FOLDER;
 }
 
-async function readOnlyRefusal(absolute: string, there: IdentifiedStat | null): Promise<PathRefusal | null> {
+export async function readOnlyRefusal(
+  absolute: string,
+  there: IdentifiedStat | null,
+): Promise<PathRefusal | null> {
   if (!there?.isFile()) return null;
   const writable = await access(absolute, constants.W_OK).then(() => true, isAbsence);
   return writable ? null : READ_ONLY;

@@ -9,7 +9,7 @@ export const SETTINGS_ENV: EnvOwner = { sets: "your settings' env", remove: "you
 export const SERVER_ENV: EnvOwner = { sets: "this server's env", remove: "the server's env" };
 
 /** The exit code of a script that the shell did not let set a variable. */
-const HELD_VARIABLE_EXIT = 97;
+export const HELD_VARIABLE_EXIT = 97;
 
 /** Sets the variables for what follows in a script, and ends it when the shell manages one of them itself. */
 export const envScript = (env: Readonly<Record<string, string>>, owner = SERVER_ENV) =>

@@ -56,7 +56,7 @@ export interface FolderServers<Server> extends ServerFileRead<Server> {
   fileOf: Record<string, string>;
 }
 
-const serverFileError = (kind: { many: string }, subject: string, why: string) =>
+export const serverFileError = (kind: { many: string }, subject: string, why: string) =>
   `${subject} ${why}, so none of its ${kind.many} started.`;
 
 // ── One section, one file ───────────────────────────────────────────────────────────────────────────────

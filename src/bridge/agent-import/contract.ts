@@ -8,7 +8,7 @@ export const AGENT_IMPORT_CHANNELS = {
   run: 'corvanta:agent-import:run',
 } as const;
 
-const IMPORT_SOURCES = ['verudo', 'codex'] as const;
+export const IMPORT_SOURCES = ['verudo', 'codex'] as const;
 export type ImportSource = (typeof IMPORT_SOURCES)[number];
 
 /** For the person, or for one folder that a conversation uses in the asking window. */

@@ -24,7 +24,7 @@ export interface DesktopControlAppsView {
   reason?: string;
 }
 
-const NO_DESKTOP_CONTROL_APPS: DesktopControlAppsView = { available: false, open: [], allowed: [] };
+export const NO_DESKTOP_CONTROL_APPS: DesktopControlAppsView = { available: false, open: [], allowed: [] };
 
 export function desktopAppText(value: unknown): string | null {
   return typeof value === 'string' && value.length <= MAX_APP_TEXT_CHARS && value.trim() !== ''

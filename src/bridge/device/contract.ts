@@ -20,7 +20,7 @@ export const MAX_DEVICE_REASON_CHARS = 500;
 
 export const DEVICE_ID = /^[0-9a-f]{64}$/;
 /** A registration challenge: 32 bytes in URL-safe base64. */
-const CHALLENGE = /^[A-Za-z0-9_-]{43}$/;
+export const CHALLENGE = /^[A-Za-z0-9_-]{43}$/;
 
 export function parseChallenge(value: unknown): string | null {
   return typeof value === 'string' && CHALLENGE.test(value) ? value : null;
@@ -37,10 +37,10 @@ export function parseDeviceIdentity(value: unknown): DeviceIdentity | null {
   return isPositiveSafeInteger(userId) && isPositiveSafeInteger(customerId) ? { userId, customerId } : null;
 }
 
-const DEVICE_STATUSES = ['off', 'connecting', 'open', 'retrying', 'refused', 'unavailable'] as const;
+export const DEVICE_STATUSES = ['off', 'connecting', 'open', 'retrying', 'refused', 'unavailable'] as const;
 export type DeviceStatus = (typeof DEVICE_STATUSES)[number];
 
-const DEVICE_SANDBOX_STATES = ['available', 'setup_required', 'unavailable', 'unknown'] as const;
+export const DEVICE_SANDBOX_STATES = ['available', 'setup_required', 'unavailable', 'unknown'] as const;
 export type DeviceSandboxState = (typeof DEVICE_SANDBOX_STATES)[number];
 
 export interface DeviceState {

@@ -1,5 +1,5 @@
 /** Where a person gets the shell that commands need on Windows. */
-const GIT_FOR_WINDOWS_PAGE = 'https://git-scm.com/downloads/win';
+export const GIT_FOR_WINDOWS_PAGE = 'https://git-scm.com/downloads/win';
 
 export const INSTALL_GIT = `To fix it, install Git for Windows from ${GIT_FOR_WINDOWS_PAGE}, then try again.`;
 

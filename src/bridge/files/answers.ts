@@ -37,7 +37,7 @@ export function coerceCallResult(value: unknown): FilesCallResult {
   );
 }
 
-function coerceBlock(value: unknown): FilesContentBlock | null {
+export function coerceBlock(value: unknown): FilesContentBlock | null {
   const block = membersOf(value, 'type', 'text', 'data', 'mimeType', 'resource');
   if (!block) return null;
   const { type, text, data, mimeType, resource } = block;

@@ -40,7 +40,7 @@ export const MAX_OPTION_LABEL_CHARS = 80;
 export const MAX_ASK_LINE = 4096;
 /** A question's detail as shown. */
 export const MAX_ASK_TEXT = 16_000;
-const MAX_BRANCH_CHARS = 1024;
+export const MAX_BRANCH_CHARS = 1024;
 
 // ── Identifiers ─────────────────────────────────────────────────────────────────────────────────────────
 
@@ -49,11 +49,11 @@ export const SESSION_ID = /^[A-Za-z0-9_-]{1,128}$/;
 /** A conversation as it is remembered on disk. */
 export const BARE_SESSION_ID = /^[0-9a-f]{32}$/;
 /** Also the form of a folder question's id. */
-const GRANT_ID = /^[0-9a-f]{32}$/;
-const OPTION_ID = /^[a-z][a-z-]{0,31}$/;
+export const GRANT_ID = /^[0-9a-f]{32}$/;
+export const OPTION_ID = /^[a-z][a-z-]{0,31}$/;
 /** No character of `SESSION_ID`, so a page can never name a sub-agent's conversation. */
-const SUB_AGENT_SEPARATOR = '~';
-const SUB_AGENT_FRAME = /^[A-Za-z0-9_-]{1,64}$/;
+export const SUB_AGENT_SEPARATOR = '~';
+export const SUB_AGENT_FRAME = /^[A-Za-z0-9_-]{1,64}$/;
 const ACCESS_TOKEN = /^[A-Za-z0-9._~+/=-]{1,16384}$/;
 
 export function parseSessionId(value: unknown): string | null {
@@ -100,7 +100,7 @@ export function isShowableBranch(value: unknown): value is string {
 // ── Records ─────────────────────────────────────────────────────────────────────────────────────────────
 
 /** The local-file tools that the page may call. Both only read. */
-const DESKTOP_FILES_TOOLS = ['desktop_list_directory', 'desktop_search_files'] as const;
+export const DESKTOP_FILES_TOOLS = ['desktop_list_directory', 'desktop_search_files'] as const;
 export type DesktopFilesTool = (typeof DESKTOP_FILES_TOOLS)[number];
 
 export function isTool(value: unknown): value is DesktopFilesTool {

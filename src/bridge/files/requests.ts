@@ -16,7 +16,7 @@ import {
 } from './contract.ts';
 
 /** The only documents that a page may open, by extension, and the kind of app that shows them. */
-const OPENABLE_IN_DEFAULT_APP = { docx: 'word', pptx: 'powerpoint', xlsx: 'excel' } as const;
+export const OPENABLE_IN_DEFAULT_APP = { docx: 'word', pptx: 'powerpoint', xlsx: 'excel' } as const;
 
 export function isOpenableInDefaultApp(name: string): boolean {
   const fileName = name.slice(Math.max(name.lastIndexOf('/'), name.lastIndexOf('\\')) + 1);
@@ -50,7 +50,7 @@ export function rebuildCallRequest(
 }
 
 /** The tool's known arguments alone, or the sentence that says what was wrong with them. */
-function rebuildCallArgs(name: DesktopFilesTool, rawArgs: unknown): FilesCallArgs | string {
+export function rebuildCallArgs(name: DesktopFilesTool, rawArgs: unknown): FilesCallArgs | string {
   const { pattern, path, excludePatterns } = membersOf(rawArgs, 'pattern', 'path', 'excludePatterns') ?? {};
   const args: FilesCallArgs = {};
   if (name === 'desktop_search_files') {

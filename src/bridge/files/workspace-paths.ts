@@ -3,7 +3,7 @@
  * those of an added folder behind "@<mount name>/". A primary path that would read as a mount goes behind "@./".
  */
 export const FOLDER_MOUNT_PREFIX = '@';
-const PRIMARY_FOLDER_PREFIX = '@./';
+export const PRIMARY_FOLDER_PREFIX = '@./';
 
 /** A path of an added folder as the conversation writes it. */
 export function folderMountPath(mountName: string, relative: string): string {
@@ -12,7 +12,7 @@ export function folderMountPath(mountName: string, relative: string): string {
 }
 
 /** Whether a path of the primary folder would read as a mount, and can be told apart by the prefix. */
-function isPrimaryMountPath(relative: string): boolean {
+export function isPrimaryMountPath(relative: string): boolean {
   return (
     beginsWithMount(relative) &&
     !relative.includes('\\') &&

@@ -36,8 +36,8 @@ export interface FollowUp {
   prompt: string;
 }
 
-const DICTATION_STATES = ['listening', 'done', 'failed'] as const;
-const DICTATE_COMMANDS = ['start', 'stop'] as const;
+export const DICTATION_STATES = ['listening', 'done', 'failed'] as const;
+export const DICTATE_COMMANDS = ['start', 'stop'] as const;
 export type DictateCommand = (typeof DICTATE_COMMANDS)[number];
 
 export interface DictationUpdate {

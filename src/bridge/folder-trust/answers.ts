@@ -125,7 +125,7 @@ function shownRules(value: unknown): string[] | null {
 }
 
 /** Only a listed skill's own entry counts, so a skill named like a member of every object has no hint. */
-function hintsOf(hints: unknown, skills: string[]): { skillHints?: Record<string, string> } {
+export function hintsOf(hints: unknown, skills: string[]): { skillHints?: Record<string, string> } {
   const given = membersOf(hints, ...skills) ?? {};
   const lines = skills.flatMap(skill => {
     const hint = given[skill];

@@ -8,7 +8,7 @@ export const SETTINGS_FILES_CHANNELS = {
   write: 'corvanta:settings-files:write',
 } as const;
 
-const SETTINGS_TARGETS = ['person', 'project', 'project-local'] as const;
+export const SETTINGS_TARGETS = ['person', 'project', 'project-local'] as const;
 export type SettingsTarget = (typeof SETTINGS_TARGETS)[number];
 
 /** In the order in which the editor shows them. */

@@ -1,6 +1,6 @@
 import { codePointIndex, codePointLength, utf8Length } from '../../foundation/text/text.ts';
 
-function truncationMarker(droppedCharacters?: number): string {
+export function truncationMarker(droppedCharacters?: number): string {
   return droppedCharacters === undefined ? '\n...[truncated]' : `\n...[truncated ${droppedCharacters} chars]`;
 }
 

@@ -45,7 +45,7 @@ export function parseCommand(value: unknown): string | null {
   return wellFormed(value.trim()) || null;
 }
 
-function parseApproval(value: unknown): TerminalApproval | null {
+export function parseApproval(value: unknown): TerminalApproval | null {
   return isOneOf(TERMINAL_APPROVALS, value) ? value : null;
 }
 

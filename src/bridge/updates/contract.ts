@@ -35,7 +35,7 @@ export interface UpdateState {
 
 export const INITIAL_UPDATE_STATE: UpdateState = { status: 'idle' };
 export const GENERIC_UPDATE_ERROR = 'The update check failed. Please try again later.';
-const MAX_UPDATE_MESSAGE_CHARS = 200;
+export const MAX_UPDATE_MESSAGE_CHARS = 200;
 
 /** A text or a failure's message on one short line, or undefined when it says nothing. */
 export function normalizeUpdateMessage(value: unknown): string | undefined {

@@ -68,7 +68,8 @@ export function resultBody(callId: string, envelope: DeviceEnvelope): string {
 
 /** The most that one posted result may hold: the envelope's JSON text and its wrapper, in UTF-8 bytes. */
 export const MAX_RESULT_BYTES = 16 * 1024 * 1024;
-const RESULT_WRAPPER_BYTES = jsonBytes(resultBody('0'.repeat(32), { ok: true })) - jsonBytes('{"ok":true}');
+export const RESULT_WRAPPER_BYTES =
+  jsonBytes(resultBody('0'.repeat(32), { ok: true })) - jsonBytes('{"ok":true}');
 
 /** The envelope itself when it fits, else the too-large answer: a result is sent whole or replaced, never cut. */
 export function sendableEnvelope(operation: string, envelope: DeviceEnvelope): DeviceEnvelope {

@@ -42,7 +42,7 @@ export async function pendingRewind(area: string): Promise<boolean | null> {
 }
 
 /** Whether the area, or the one turn in it, holds copies that a rewind still has to make; null when that cannot be told. */
-async function hasRewindIntent(area: string, onlyTurn?: string): Promise<boolean | null> {
+export async function hasRewindIntent(area: string, onlyTurn?: string): Promise<boolean | null> {
   const turns = await foldersIn(join(area, 'turns'));
   if (turns === null) return null;
   for (const turn of turns) {
@@ -119,7 +119,7 @@ export async function admitCheckpointRemoval(area: string, path: string): Promis
   }
 }
 
-function rewindReservationHolds(
+export function rewindReservationHolds(
   { size, entries }: CheckpointMeasure,
   bytes: number,
   moreEntries: number,

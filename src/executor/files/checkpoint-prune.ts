@@ -47,7 +47,11 @@ interface KeptArea extends CheckpointMeasure {
 }
 
 /** What cannot be inspected is left alone, and so is what cannot be removed: the next time tries again. */
-async function pruneCheckpointDirs(person: string, now: number, bounds = PERSON_BOUNDS): Promise<void> {
+export async function pruneCheckpointDirs(
+  person: string,
+  now: number,
+  bounds = PERSON_BOUNDS,
+): Promise<void> {
   const there = await lstat(person).catch(() => null);
   if (!there?.isDirectory()) return;
 

@@ -1,5 +1,5 @@
 /** Why a pattern does not run: a sentence that names the construct. */
-class UnsupportedPattern extends Error {
+export class UnsupportedPattern extends Error {
   override readonly name = 'UnsupportedPattern';
 }
 

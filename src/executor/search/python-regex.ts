@@ -36,7 +36,7 @@ export function invalidRegex(failure: unknown): { error: string } {
   return { error: `invalid regex: ${message.replace(/^Invalid regular expression: \/.*\/[a-z]+: /s, '')}` };
 }
 
-function translatePythonRegex(pattern: string): Translation {
+export function translatePythonRegex(pattern: string): Translation {
   return new Translator(pattern).translate();
 }
 

@@ -73,7 +73,7 @@ const LIMITS = [
 ] as const satisfies (keyof GrepLimits)[];
 
 /** All six limits, or null: the service sends every one. */
-function limitsOf(value: unknown): GrepLimits | null {
+export function limitsOf(value: unknown): GrepLimits | null {
   if (!isRecord(value)) return null;
   const limits: Partial<GrepLimits> = {};
   for (const name of LIMITS) {
@@ -98,7 +98,7 @@ const OPTIONS: Record<keyof GrepOptions, (value: unknown) => boolean> = {
 };
 
 /** The options unchanged, or null when any of them is unknown or out of range. */
-function grepOptionsOf(value: unknown): GrepOptions | null {
+export function grepOptionsOf(value: unknown): GrepOptions | null {
   if (!isRecord(value)) return null;
   const good = Object.entries(value).every(
     ([name, option]) => Object.hasOwn(OPTIONS, name) && OPTIONS[name as keyof GrepOptions](option),

@@ -81,12 +81,12 @@ export function abortableDelay(ms: number, signal?: AbortSignal): Promise<void> 
   });
 }
 
-function throwIfAborted(signal?: AbortSignal): void {
+export function throwIfAborted(signal?: AbortSignal): void {
   if (signal?.aborted) throw abortReason(signal);
 }
 
 /** The signal's reason when that is an error, else an ordinary abort error. */
-function abortReason(signal?: AbortSignal): Error {
+export function abortReason(signal?: AbortSignal): Error {
   const reason: unknown = signal?.reason;
   return reason instanceof Error ? reason : Object.assign(new Error('Aborted'), { name: 'AbortError' });
 }

@@ -61,7 +61,7 @@ export function createFileAtomicallySync(target: string, data: FileData, mode: n
 }
 
 /** Writes a new file through to the disk; removes what it made when that fails. */
-function writeTempBesideSync(temp: string, data: FileData, mode: number): void {
+export function writeTempBesideSync(temp: string, data: FileData, mode: number): void {
   const descriptor = openSync(temp, 'wx', mode);
   try {
     try {
@@ -78,7 +78,7 @@ function writeTempBesideSync(temp: string, data: FileData, mode: number): void {
   }
 }
 
-function renameOverSync(temp: string, target: string, system = thisSystem): void {
+export function renameOverSync(temp: string, target: string, system = thisSystem): void {
   for (let attempt = 0; ; attempt++) {
     try {
       system.rename(temp, target);
@@ -91,7 +91,7 @@ function renameOverSync(temp: string, target: string, system = thisSystem): void
   }
 }
 
-function dropTempSync(temp: string): void {
+export function dropTempSync(temp: string): void {
   try {
     rmSync(temp, { force: true });
   } catch {
@@ -99,7 +99,7 @@ function dropTempSync(temp: string): void {
   }
 }
 
-function flushFolderSync(path: string): void {
+export function flushFolderSync(path: string): void {
   if (process.platform === 'win32') return;
   try {
     const folder = openSync(dirname(path), 'r');

@@ -92,7 +92,7 @@ export async function createAtomically(
 }
 
 /** Moves a complete temporary file over the target, waiting while Windows reports it in use. */
-async function renameOver(
+export async function renameOver(
   temp: string,
   target: string,
   commit?: CommitCheck,
@@ -122,7 +122,7 @@ export async function removeOwn(file: string): Promise<boolean> {
 }
 
 /** Makes the names in the folder that holds the path last through a power cut. Never fails a write. */
-async function flushFolder(path: string): Promise<void> {
+export async function flushFolder(path: string): Promise<void> {
   if (process.platform === 'win32') return;
   try {
     const folder = await open(dirname(path), constants.O_RDONLY);

@@ -136,7 +136,7 @@ export function typedSync(folder: string, entry: Dirent): Dirent | null {
   }
 }
 
-async function typedAsync(folder: string, entry: Dirent): Promise<Dirent> {
+export async function typedAsync(folder: string, entry: Dirent): Promise<Dirent> {
   return hasKnownType(entry) ? entry : typed(entry, await lstat(join(folder, entry.name)))!;
 }
 

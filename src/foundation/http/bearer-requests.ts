@@ -34,4 +34,4 @@ export function postJsonWithBearer(
   return sendWithBearer(fetch, 'POST', url, accessToken, body, timeoutMs);
 }
 
-const bearerHeader = (accessToken: string) => ({ Authorization: `Bearer ${accessToken}` });
+export const bearerHeader = (accessToken: string) => ({ Authorization: `Bearer ${accessToken}` });

@@ -9,7 +9,7 @@ export interface HttpFailure {
   retryAfterSeconds?: number;
 }
 
-function httpStatus(error: unknown): number | null {
+export function httpStatus(error: unknown): number | null {
   const status = fieldOf(error, 'status');
   return Number.isInteger(status) && (status as number) >= 100 && (status as number) <= 599
     ? (status as number)
@@ -17,21 +17,21 @@ function httpStatus(error: unknown): number | null {
 }
 
 /** The places where the service puts its error record, in the order in which they count. */
-function envelopeNodes(error: unknown): Record<string, unknown>[] {
+export function envelopeNodes(error: unknown): Record<string, unknown>[] {
   const payload = fieldOf(error, 'payload');
   return [fieldOf(payload, 'error'), fieldOf(fieldOf(payload, 'detail'), 'error')].filter(isRecord);
 }
 
-function errorEnvelope(error: unknown): Record<string, unknown> | null {
+export function errorEnvelope(error: unknown): Record<string, unknown> | null {
   return envelopeNodes(error)[0] ?? null;
 }
 
-function errorDetails(error: unknown): Record<string, unknown> | null {
+export function errorDetails(error: unknown): Record<string, unknown> | null {
   const details = errorEnvelope(error)?.details;
   return isRecord(details) ? details : null;
 }
 
-function isNotFound(error: unknown): boolean {
+export function isNotFound(error: unknown): boolean {
   const status = httpStatus(error);
   if (status !== null) return status === 404;
   const message = fieldOf(error, 'message');

@@ -53,7 +53,7 @@ export function localRealpathBelow(top: string, relative: string, rules: PathRul
 }
 
 /** Answers a walk from the disk of this computer. */
-function driveLocal(walk: Walk, refused: RefusedTarget, rules: PathRules = path): LocalAnswer {
+export function driveLocal(walk: Walk, refused: RefusedTarget, rules: PathRules = path): LocalAnswer {
   const answer = ({ ask, path: asked }: WalkQuestion) => {
     if (ask === 'real') {
       if (reachesAnotherComputer(asked)) throw new WalkVerdict('remote');
@@ -77,7 +77,7 @@ function driveLocal(walk: Walk, refused: RefusedTarget, rules: PathRules = path)
 }
 
 /** Every entry from the top of the file system down to the path exists, and none is a link. */
-function linkFree(place: string, rules: PathRules = path): boolean {
+export function linkFree(place: string, rules: PathRules = path): boolean {
   const absolute = rules.resolve(place);
   const { root } = rules.parse(absolute);
   try {

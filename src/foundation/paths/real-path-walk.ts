@@ -69,7 +69,7 @@ export function followLink(link: string, text: string, rules: PathRules, budget:
   return linkTarget(link, text, rules, budget);
 }
 
-function* linkTarget(link: string, text: string, rules: PathRules, budget: WalkBudget): Walk {
+export function* linkTarget(link: string, text: string, rules: PathRules, budget: WalkBudget): Walk {
   const folder = rules.dirname(link);
   if (rules.sep === '\\') return yield* resolveWithin(rules.resolve(folder, text), rules, budget);
   // POSIX takes each ".." of the text from the real folder reached so far.

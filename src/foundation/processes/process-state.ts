@@ -24,7 +24,7 @@ export function exitedState(state: string): boolean {
 }
 
 /** The state letter of a process on Linux; null elsewhere or when it cannot be read. */
-function procState(pid: number): string | null {
+export function procState(pid: number): string | null {
   if (process.platform !== 'linux') return null;
   try {
     const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
@@ -54,7 +54,7 @@ function answersSignal(pid: number, kill: KillFunction): boolean {
 }
 
 /** When each of these processes started, so that a later one under the same id is told apart. */
-function* processStartsSteps(
+export function* processStartsSteps(
   pids: readonly number[],
   platform: NodeJS.Platform,
 ): ProcessSteps<ProcessStarts> {

@@ -12,10 +12,10 @@ import {
 } from './process-steps.ts';
 
 /** The exit status of taskkill for a process that is no longer there. */
-const TASKKILL_NOT_FOUND = 128;
+export const TASKKILL_NOT_FOUND = 128;
 
 /** How often one stop looks for descendants that are still leaving the group. */
-const FREEZE_ROUNDS = 8;
+export const FREEZE_ROUNDS = 8;
 
 const LISTING_TIMEOUT_MS = 5000;
 
@@ -23,7 +23,7 @@ const LISTING_TIMEOUT_MS = 5000;
  * Stops a command and everything it started. True only when nothing of it can still run. On macOS and Linux the
  * command must lead its own process group.
  */
-function* killTreeSteps(pid: number, platform: NodeJS.Platform): ProcessSteps<boolean> {
+export function* killTreeSteps(pid: number, platform: NodeJS.Platform): ProcessSteps<boolean> {
   return platform === 'win32' ? yield* taskkillTree(pid) : yield* killGroupAndEscaped(pid);
 }
 
@@ -103,7 +103,7 @@ export interface TreeListing {
  * Lists the tree under a command, or null. `known` are processes that belong to it whatever the listing says:
  * their parents may have ended since they were found.
  */
-function* treeOfSteps(pid: number, known: Iterable<number> = []): ProcessSteps<TreeListing | null> {
+export function* treeOfSteps(pid: number, known: Iterable<number> = []): ProcessSteps<TreeListing | null> {
   const { status, stdout, error } = yield* run('ps', ['-A', '-o', 'pid=,ppid=,pgid='], {
     timeout: LISTING_TIMEOUT_MS,
     encoding: 'utf8',
@@ -182,7 +182,7 @@ function taskkillArgs(pid: number): string[] {
   return ['/pid', String(pid), '/T', '/F'];
 }
 
-function neverStarted(child: ChildHandle): boolean {
+export function neverStarted(child: ChildHandle): boolean {
   return child.pid === undefined;
 }
 

@@ -20,7 +20,7 @@ export const STOP_RETRY_MAX_MS = 60_000;
 const LISTING_TIMEOUT_MS = 5000;
 
 /** The live members of a process group with their start texts, or null when they could not be listed. */
-function* groupMembersSteps(group: number): ProcessSteps<MembersReply> {
+export function* groupMembersSteps(group: number): ProcessSteps<MembersReply> {
   const { status, stdout, error } = yield* run('ps', ['-A', '-o', 'pid=,pgid=,stat=,lstart='], {
     timeout: LISTING_TIMEOUT_MS,
     encoding: 'utf8',

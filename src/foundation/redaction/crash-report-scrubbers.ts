@@ -61,7 +61,7 @@ function scrubRequest(request: Fields): Fields {
   return copy;
 }
 
-function scrubExceptionValues(exception: unknown): unknown {
+export function scrubExceptionValues(exception: unknown): unknown {
   if (!isRecord(exception) || !Array.isArray(exception.values)) return exception;
   const values = exception.values.map((entry: unknown) =>
     isRecord(entry) && typeof entry.value === 'string'

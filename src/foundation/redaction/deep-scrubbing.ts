@@ -50,7 +50,7 @@ export function copiesCarrySensitiveRoute(values: readonly unknown[]): boolean {
   );
 }
 
-function objectCarriesSensitiveRoute(
+export function objectCarriesSensitiveRoute(
   record: Record<string, unknown>,
   depth = 0,
   seen = new Set<object>(),

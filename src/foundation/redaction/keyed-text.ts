@@ -47,7 +47,12 @@ export function messageMatchesSensitiveKey(text: string, routeIsSensitive = fals
 }
 
 /** Replaces every value behind a lead; with a trailer, only where that follows the value directly. */
-function redactKeyedText(text: string, lead: RegExp, tail = GENERIC_VALUE_TAIL, trailer?: RegExp): string {
+export function redactKeyedText(
+  text: string,
+  lead: RegExp,
+  tail = GENERIC_VALUE_TAIL,
+  trailer?: RegExp,
+): string {
   const scan = createValueScan(text, tail);
   let redacted = '';
   let copied = 0;
@@ -107,7 +112,7 @@ function matchEnd(sticky: RegExp, text: string, start: number): number | null {
 }
 
 /** The end of a bracketed value whose brackets balance and whose line breaks all stand in strings. */
-function balancedValueEnd(
+export function balancedValueEnd(
   text: string,
   start: number,
   budget = { left: MAX_COMPOSITE_SCAN_TOTAL },

@@ -95,7 +95,7 @@ export function truncateDiagnostic(text: string, max = DIAGNOSTIC_MAX_LENGTH): s
   return cappedText(text.trim(), max);
 }
 
-function scrubText(text: string): string {
+export function scrubText(text: string): string {
   let scrubbed = redactHomePaths(replaceUrls(text, redactUrl));
   for (const pattern of SENSITIVE_PATTERNS) scrubbed = scrubbed.replace(pattern, keepNameOnly);
   return scrubbed;

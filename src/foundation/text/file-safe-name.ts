@@ -1,7 +1,7 @@
 import { utf8Length } from './text.ts';
 
 /** The longest name of one file or folder, in UTF-16 units and in UTF-8 bytes: file systems count either. */
-const MAX_FILENAME_COMPONENT_LENGTH = 255;
+export const MAX_FILENAME_COMPONENT_LENGTH = 255;
 const UNSAFE_FILENAME_CHARACTERS = /[<>:"/\\|?*]/g;
 const WINDOWS_DEVICE_NAME = /^(?:con|prn|aux|nul|conin\$|conout\$|(?:com|lpt)[1-9¹²³])$/i;
 
@@ -46,7 +46,7 @@ export function fileSafeName(name: string | null | undefined, options: FileSafeN
 }
 
 /** The longest start of the value, in whole characters, that fits beside the suffix. */
-function truncateToBudget(value: string, suffix: string): string {
+export function truncateToBudget(value: string, suffix: string): string {
   let units = MAX_FILENAME_COMPONENT_LENGTH - suffix.length;
   let bytes = MAX_FILENAME_COMPONENT_LENGTH - utf8Length(suffix);
   let end = 0;

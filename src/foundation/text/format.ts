@@ -12,7 +12,10 @@ const numberFormats = new Map<string, Intl.NumberFormat>();
 let dateTime: Intl.DateTimeFormat | undefined;
 
 /** The number in the system's own way of writing. */
-function formatNumber(value: number, { fractionDigits, maximumFractionDigits }: NumberFormatting = {}) {
+export function formatNumber(
+  value: number,
+  { fractionDigits, maximumFractionDigits }: NumberFormatting = {},
+) {
   const key = `${fractionDigits}/${maximumFractionDigits}`;
   let format = numberFormats.get(key);
   if (!format) {

@@ -8,7 +8,7 @@ export function parseServerDate(value: unknown): Date | null {
 }
 
 /** Midnight here on a calendar day, null for a day that does not exist, undefined for any other text. */
-function parseCalendarDate(text: string): Date | null | undefined {
+export function parseCalendarDate(text: string): Date | null | undefined {
   const [, year, month, day] = (DATE_ONLY.exec(text) ?? []).map(Number);
   if (year === undefined || month === undefined || day === undefined) return undefined;
   const midnight = new Date(2000, 0, 1);

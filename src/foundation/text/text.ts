@@ -1,10 +1,10 @@
 /** Whether a UTF-16 unit is the first half of a surrogate pair. */
-function isHigh(unit: number): boolean {
+export function isHigh(unit: number): boolean {
   return unit >= 0xd800 && unit <= 0xdbff;
 }
 
 /** Whether a UTF-16 unit is the second half of a surrogate pair. */
-function isLow(unit: number): boolean {
+export function isLow(unit: number): boolean {
   return unit >= 0xdc00 && unit <= 0xdfff;
 }
 

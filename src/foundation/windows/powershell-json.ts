@@ -3,7 +3,7 @@ import { isRecord } from '../text/value-guards.ts';
 import { powerShellScript } from './powershell-script.ts';
 
 /** Kept free before the run limit when a call is tried again. */
-const POWERSHELL_RETRY_MARGIN_MS = 15_000;
+export const POWERSHELL_RETRY_MARGIN_MS = 15_000;
 
 const DEFAULT_TIMEOUT_MS = 30_000;
 const LEAST_TIMEOUT_MS = 1000;

@@ -11,7 +11,7 @@ export const POWERSHELL_SCRIPT_ARGS = [
 ] as const;
 
 /** PowerShell ends a single-quoted text at the typographic quotes too. */
-const PS_QUOTE_OR_BREAK = /['\u2018-\u201b\r\n]/;
+export const PS_QUOTE_OR_BREAK = /['\u2018-\u201b\r\n]/;
 
 export interface PowerShellLaunch {
   command: string;

@@ -2,7 +2,7 @@ import { isRecord } from '../../foundation/text/value-guards.ts';
 import type { SettingsRecord } from './settings-record.ts';
 
 export const MAX_TRUSTED_FOLDERS = 200;
-const MAX_RECENT_FOLDERS = 10;
+export const MAX_RECENT_FOLDERS = 10;
 
 const DIGEST_KINDS = ['hooks', 'mcp', 'permissions', 'lsp'] as const;
 type DigestKind = (typeof DIGEST_KINDS)[number];

@@ -7,7 +7,7 @@ import { readFolderLsp } from '../../settings/lsp-servers.ts';
 import { readFolderMcp } from '../../settings/mcp-servers.ts';
 import { readFolderAllowWithHooks, readFolderPermissions } from '../../settings/permission-rules.ts';
 
-const FOLDER_SCAN_TIMEOUT_MS = 10_000;
+export const FOLDER_SCAN_TIMEOUT_MS = 10_000;
 
 /** The digest of what a folder holds of each kind, or was trusted for; null for nothing. */
 export type TrustDigests = Record<TrustKind, string | null>;

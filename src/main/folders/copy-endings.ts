@@ -16,7 +16,7 @@ import {
   WORKTREE_AREA,
 } from './separate-copies.ts';
 
-const COPY_RETRY_MS = 5_000;
+export const COPY_RETRY_MS = 5_000;
 
 export interface CopyEndingsDeps {
   files: Pick<FilesHost, 'principalOf' | 'rootGranted'>;

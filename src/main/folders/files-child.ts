@@ -88,7 +88,7 @@ export function createFilesChildSpawner({
 }
 
 /** Carries the protocol's messages over the channel to a process of ours. */
-function createFilesProcessTransport(
+export function createFilesProcessTransport(
   child: HelperProcess,
   parse: (value: unknown) => Parameters<NonNullable<Transport['onmessage']>>[0],
 ): Transport {

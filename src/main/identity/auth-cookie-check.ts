@@ -129,7 +129,7 @@ function reportsTo({ host, reporter }: AuthCookieReports) {
   };
 }
 
-function summarizeAuthCookies(host: string, cookies: readonly Cookie[]): AuthCookieSummary {
+export function summarizeAuthCookies(host: string, cookies: readonly Cookie[]): AuthCookieSummary {
   return {
     host,
     count: cookies.length,

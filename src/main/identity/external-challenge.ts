@@ -13,7 +13,7 @@ export function parseExternalChallenge(url: string, signInOrigin: string): URL |
   return parsed.origin === signInOrigin && parseExternalChallengePath(parsed.pathname) ? parsed : null;
 }
 
-function parseExternalChallengePath(path: string): ExternalChallenge | null {
+export function parseExternalChallengePath(path: string): ExternalChallenge | null {
   if (!path.startsWith(CHALLENGE_PREFIX)) return null;
   const [first = '', second, ...more] = path.slice(CHALLENGE_PREFIX.length).replace(/\/$/, '').split('/');
   if (more.length > 0) return null;

@@ -7,9 +7,9 @@ import { createFlushBeforeQuit } from './quit-hold.ts';
 
 const COOKIE_FLUSH_MS = 1_500;
 export const EXECUTOR_EXIT_GRACE_MS = 10_000;
-const QUIT_DEVICE_WAIT_MS = 2 * EXECUTOR_EXIT_GRACE_MS;
+export const QUIT_DEVICE_WAIT_MS = 2 * EXECUTOR_EXIT_GRACE_MS;
 export const TOOL_GRANT_QUIT_WAIT_MS = 30_000;
-const QUIT_WORK_MS = QUIT_DEVICE_WAIT_MS + TOOL_GRANT_QUIT_WAIT_MS + COOKIE_FLUSH_MS;
+export const QUIT_WORK_MS = QUIT_DEVICE_WAIT_MS + TOOL_GRANT_QUIT_WAIT_MS + COOKIE_FLUSH_MS;
 
 /** What a host of the main process has to do with a quit. */
 export interface QuitPart {

@@ -128,7 +128,7 @@ function reorderedEvents(
   });
 }
 
-function hookInWords({ event, matcher, hook }: SettingsHook): string {
+export function hookInWords({ event, matcher, hook }: SettingsHook): string {
   const opening = `on ${word(event)}${matcher === '' ? '' : ` matching ${described(matcher)}`}: `;
   if (!isRecord(hook)) return opening + described(hook);
   const { type, ...fields } = hook;

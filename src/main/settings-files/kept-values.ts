@@ -19,10 +19,10 @@ const NOT_KEPT: Prepared = {
     "A saved value is not in the file under that name (or the hook's URL changed), so nothing was saved. Enter it again.",
 };
 
-const isKeptSecret = (value: unknown) =>
+export const isKeptSecret = (value: unknown) =>
   isRecord(value) && value.set === true && Object.keys(value).length === 1;
 
-const urlHoldsCredential = (url: unknown): url is string =>
+export const urlHoldsCredential = (url: unknown): url is string =>
   typeof url === 'string' && withoutUserinfo(url) !== url;
 
 // ── To the page ─────────────────────────────────────────────────────────────────────────────────────────
@@ -60,7 +60,7 @@ function redactedServer(section: ServerSection, name: string, entry: JsonValue):
 type ServerSection = 'mcpServers' | 'lspServers';
 
 /** An entry that the editor cannot show faithfully: a field that nobody knows may hold a secret. */
-function keptWhole(section: ServerSection, name: string, entry: SettingsObject): boolean {
+export function keptWhole(section: ServerSection, name: string, entry: SettingsObject): boolean {
   const shapes = shapesOf(section, entry);
   const fits = ([field, value]: [string, JsonValue]) =>
     shapes !== undefined && Object.hasOwn(shapes, field) && hasShape(shapes[field]!, value);

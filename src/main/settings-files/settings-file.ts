@@ -52,7 +52,7 @@ const storeAsAsked: Prepare = async (_, value) => ({ ok: true, value });
 // ── Reading ─────────────────────────────────────────────────────────────────────────────────────────────
 
 /** The file itself, behind every link on the way; a folder's lies inside the folder. */
-async function locate(
+export async function locate(
   { target, root }: SettingsRead,
   home: string,
 ): Promise<{ ok: true; file: string } | SettingsRefusal> {
@@ -70,7 +70,7 @@ interface CurrentObject {
   text: string | null;
 }
 
-async function currentObject(file: string, shownAs: string): Promise<CurrentObject | SettingsRefusal> {
+export async function currentObject(file: string, shownAs: string): Promise<CurrentObject | SettingsRefusal> {
   try {
     const { text } = await readBoundedFile(file, MAX_SETTINGS_FILE_BYTES, { strictUtf8: true });
     const value = objectIn(text);

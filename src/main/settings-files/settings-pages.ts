@@ -2,7 +2,7 @@ import type { PageContents, Windows } from '../../platform/contract.ts';
 import type { NativeDialogs } from '../window/native-dialogs.ts';
 
 /** How long after a click or key press a save still counts as the person's own. */
-const SETTINGS_GESTURE_MS = 10_000;
+export const SETTINGS_GESTURE_MS = 10_000;
 const GESTURES = new Set(['mouseDown', 'keyDown', 'rawKeyDown', 'touchStart', 'gestureTap', 'pointerDown']);
 
 /** The document that asked for a save, as it was when it asked. */

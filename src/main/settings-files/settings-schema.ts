@@ -119,7 +119,7 @@ const matcherGroups = (event: HookEvent): JsonSchema => ({
   },
 });
 
-function matcherDescription(event: HookEvent): string {
+export function matcherDescription(event: HookEvent): string {
   if (isToolEvent(event)) return 'The tool names this group runs for; empty runs it for every call.';
   const field = matcherField(event);
   return field === undefined
@@ -135,7 +135,7 @@ const REQUIRED_BY_TYPE: Record<HookType, string[]> = {
   mcp_tool: ['server', 'tool'],
 };
 
-const hookHandler = (event: HookEvent): JsonSchema => ({
+export const hookHandler = (event: HookEvent): JsonSchema => ({
   type: 'object',
   required: ['type'],
   properties: {

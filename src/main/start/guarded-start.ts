@@ -36,7 +36,7 @@ export async function runStartupGuarded(start: () => Promise<unknown>, hooks: St
   }
 }
 
-function describeStartupFailure(error: unknown, supportAddress: string): string {
+export function describeStartupFailure(error: unknown, supportAddress: string): string {
   return [
     'Dovra could not start and has to close.',
     '',
@@ -68,7 +68,7 @@ export async function runActivateGuarded(activate: () => void, hooks: ActivateHo
   }
 }
 
-function describeActivateFailure(error: unknown, quits: boolean, supportAddress: string): string {
+export function describeActivateFailure(error: unknown, quits: boolean, supportAddress: string): string {
   const [headline, guidance] = quits
     ? [
         'Dovra could not open a window and has to close.',

@@ -85,7 +85,7 @@ interface PathRead {
 }
 
 /** One read. Every failure answers null. */
-function startLoginShellPath({
+export function startLoginShellPath({
   platform = process.platform,
   env = process.env,
   timeoutMs = LOGIN_PATH_TIMEOUT_MS,

@@ -29,7 +29,7 @@ export function supportsStartAtSignIn(platform: PlatformName): boolean {
   return platform === 'win32' || platform === 'darwin';
 }
 
-function loginItemArgs(platform: PlatformName): string[] {
+export function loginItemArgs(platform: PlatformName): string[] {
   return platform === 'win32' ? [HIDDEN_LAUNCH_ARG] : [];
 }
 

@@ -1,9 +1,9 @@
 import { ordinaryTimers, type TimerHandle, type Timers } from '../../foundation/async/timers.ts';
 
 /** How long a reloaded page must have stood before its next loss earns another reload. */
-const CRASH_STABILITY_MS = 10_000;
+export const CRASH_STABILITY_MS = 10_000;
 /** How long a page must hang to count as lost. */
-const UNRESPONSIVE_CONFIRM_MS = 30_000;
+export const UNRESPONSIVE_CONFIRM_MS = 30_000;
 
 export interface CrashRecoveryOptions {
   reload(): void;
@@ -54,7 +54,7 @@ export function createCrashRecovery({
 }
 
 /** Null for a page that ended as it should. */
-function rendererLossReason({ reason }: { reason?: string }): string | null {
+export function rendererLossReason({ reason }: { reason?: string }): string | null {
   return reason === 'clean-exit' ? null : (reason ?? 'crashed');
 }
 

@@ -1,7 +1,7 @@
 import { truncateDiagnostic } from '../../foundation/redaction/redact-diagnostic.ts';
 import { TITLEBAR_HEIGHT } from './window-styles.ts';
 
-const ERROR_SURFACE_URL_PREFIX = 'data:text/html;charset=utf-8,';
+export const ERROR_SURFACE_URL_PREFIX = 'data:text/html;charset=utf-8,';
 /** Where the page's button goes. The window takes the navigation; the name never resolves. */
 export const RETRY_URL = 'https://larkpin.invalid/retry';
 
@@ -49,7 +49,7 @@ ${shownDetail}
 </html>`;
 }
 
-function escapeHtml(text: string): string {
+export function escapeHtml(text: string): string {
   return text
     .replaceAll('&', '&amp;')
     .replaceAll('<', '&lt;')

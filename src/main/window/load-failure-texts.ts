@@ -120,11 +120,11 @@ export function describeHttpFailure(status: number): string {
   return phrase === undefined ? `HTTP ${status}` : `HTTP ${status} ${phrase}`;
 }
 
-function humanizeNetErrorName(name: string): string | undefined {
+export function humanizeNetErrorName(name: string): string | undefined {
   return NET_ERROR_TEXT.get(name);
 }
 
-function humanizeHttpStatusText(status: number): string | undefined {
+export function humanizeHttpStatusText(status: number): string | undefined {
   return HTTP_STATUS_TEXT.get(status);
 }
 

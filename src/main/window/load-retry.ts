@@ -1,11 +1,11 @@
 import { retryBackoffMs } from '../../foundation/async/retry-with-backoff.ts';
 import { ordinaryTimers, type TimerHandle, type Timers } from '../../foundation/async/timers.ts';
 
-const LOAD_RETRY_DELAYS_MS = [0, 1, 2].map(attempt =>
+export const LOAD_RETRY_DELAYS_MS = [0, 1, 2].map(attempt =>
   retryBackoffMs(attempt, { baseMs: 1_000, ceilingMs: 4_000 }),
 );
 /** Quiet time after which a failure begins a new outage, with retries of its own. */
-const LOAD_RETRY_INCIDENT_MS = 5 * 60_000;
+export const LOAD_RETRY_INCIDENT_MS = 5 * 60_000;
 
 export interface LoadRetryOptions {
   retry(): void;

@@ -86,6 +86,6 @@ export function resolveOverlaySpec(
   return { color, symbolColor, height: resolveTitleBarHeight(measured.height, usesPageHeader) };
 }
 
-function resolveTitleBarHeight(measured: number, usesPageHeader: boolean): number {
+export function resolveTitleBarHeight(measured: number, usesPageHeader: boolean): number {
   return usesPageHeader && measured > LEAST_HEADER_HEIGHT ? measured : TITLEBAR_HEIGHT;
 }

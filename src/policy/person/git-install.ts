@@ -9,7 +9,13 @@ export interface ExecTarget {
 }
 
 /** The folders of a Git for Windows installation that hold its programs, each in a `bin` folder. */
-const GIT_FOR_WINDOWS_ENVIRONMENTS = ['mingw64', 'ucrt64', 'clangarm64', 'clang64', 'mingw32'] as const;
+export const GIT_FOR_WINDOWS_ENVIRONMENTS = [
+  'mingw64',
+  'ucrt64',
+  'clangarm64',
+  'clang64',
+  'mingw32',
+] as const;
 
 type Exists = (path: string) => boolean;
 
