@@ -21,6 +21,7 @@ export function createPlatform(options: PlatformOptions): Platform {
     env: process.env,
     asRoot: process.getuid?.() === 0,
     extensionFolder: join(mainScriptFolder, 'extension'),
+    developerTools: !facts.packaged,
     path: facts.path,
     sealing: system.sealing,
     endProcess: code => process.exit(code),
@@ -68,8 +69,7 @@ export function createPlatform(options: PlatformOptions): Platform {
       registerScheme() {},
       onActivate: () => () => {},
       takeFocus() {},
-      // The keychain is read first: it seals what the session keeps.
-      whenReady: () => (ready ??= startSystem().then(openShell)),
+      whenReady: () => (ready ??= openShell(startSystem())),
     },
   };
 }

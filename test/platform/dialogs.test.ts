@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AppWindow } from '../../src/platform/contract.ts';
-import { closeByControl, pressIn, rightClickAt } from './person.ts';
+import { clickAt, closeByControl, pressIn } from './person.ts';
 import { once, startTestShell, type TestShell } from './shell-under-test.ts';
 
 let shell: TestShell;
@@ -93,7 +93,7 @@ test('a menu is for the field that the page puts under the pointer, as terminals
     }, true)`);
   const asked = once(window.contents.onContextMenu);
   const { x, y, width, height } = window.bounds();
-  await rightClickAt(x + width / 2, y + height / 2);
+  await clickAt(x + width / 2, y + height / 2, 'right');
   expect(await asked).toMatchObject({ editable: true, canPaste: true, selectionText: 'pasted' });
 });
 

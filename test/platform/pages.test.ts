@@ -155,6 +155,64 @@ test('a cancelled navigation or redirect leaves the old document and asks the se
   expect(contents.url()).toBe(`${site.origin}/first`);
 });
 
+test.each([
+  ['a script', `<script>location.href = '/refused'</script>`],
+  ['a form', `<form action="/refused" method="post"></form><script>document.forms[0].submit()</script>`],
+  ['a refresh', `<meta http-equiv="refresh" content="0; url=/refused">`],
+  ['another program’s address', `<script>location.href = 'com.corvanta.larkpin:/refused'</script>`],
+])('a page that leads elsewhere while it loads is stopped as well: by %s', async (_, page) => {
+  const leading = await serve({ '/': `<title>leading</title>${page}` });
+  const { contents } = shell.open();
+  const refused = new Promise<void>(resolve => {
+    contents.onWillNavigate(event => {
+      event.preventDefault();
+      resolve();
+    });
+  });
+
+  // The page may have been cut short.
+  await contents.load(leading.origin).catch(error => expect(error.code).toBe('ERR_ABORTED'));
+  await refused;
+  await until(() => !contents.isLoading());
+
+  expect(await contents.runScript('document.title')).toBe('leading');
+  expect(leading.asked).toEqual(['/']);
+  leading.close();
+});
+
+test('a redirect to another site is asked for also when a service worker has followed it', async () => {
+  const away = site.origin.replace('127.0.0.1', 'localhost');
+  const own = await serve({
+    '/': '<title>own</title>',
+    '/away': (_request, response) => response.writeHead(302, { location: `${away}/second` }).end(),
+    '/worker.js': (_request, response) =>
+      response.writeHead(200, { 'content-type': 'text/javascript' }).end(`
+        onactivate = event => event.waitUntil(clients.claim());
+        onfetch = event => event.respondWith(fetch(event.request));`),
+  });
+  const { contents } = shell.open();
+  await contents.load(`${own.origin}/`);
+  await contents.runScript(`new Promise(resolve => {
+    navigator.serviceWorker.oncontrollerchange = resolve;
+    navigator.serviceWorker.register('/worker.js');
+  }).then(() => 1)`);
+  const redirect = new Promise<string>(resolve => {
+    contents.onWillRedirect(event => {
+      event.preventDefault();
+      resolve(event.url);
+    });
+  });
+  site.asked.length = 0;
+
+  await contents.runScript(`location.href = '/away'; 1`);
+
+  expect(await redirect).toBe(`${away}/second`);
+  await until(() => !contents.isLoading());
+  expect(await contents.runScript('document.title')).toBe('own');
+  expect(site.asked).toEqual([]);
+  own.close();
+});
+
 /** How late the main process's timers came at worst, in milliseconds. */
 function watchLateness() {
   let worst = 0;

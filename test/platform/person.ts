@@ -2,13 +2,24 @@ import x11, { type XClient } from 'x11';
 
 /** What a person does at the screen: real keys, and a look at the colours. */
 
-const KEYS = { Escape: 9, Tab: 23, w: 25, r: 27, o: 32, Return: 36, k: 45, Up: 111, Down: 116 } as const;
+const KEYS = {
+  Escape: 9,
+  Tab: 23,
+  w: 25,
+  r: 27,
+  o: 32,
+  Return: 36,
+  k: 45,
+  F12: 96,
+  Up: 111,
+  Down: 116,
+} as const;
 const PRESS = 2;
 const RELEASE = 3;
 const PRESS_BUTTON = 4;
 const RELEASE_BUTTON = 5;
 const MOVE = 6;
-const RIGHT_BUTTON = 3;
+const BUTTONS = { left: 1, right: 3 };
 const CLIENT_MESSAGE = 33;
 const WHOLE_PIXELS = 2;
 
@@ -25,12 +36,12 @@ export async function pressIn(title: string, ...keys: (keyof typeof KEYS)[]): Pr
   });
 }
 
-/** Clicks with the right button, there on the screen. */
-export async function rightClickAt(x: number, y: number): Promise<void> {
+/** Clicks there on the screen. */
+export async function clickAt(x: number, y: number, button: 'left' | 'right'): Promise<void> {
   await withScreen(async (client, root) => {
     const fakeInput = await fakeInputOf(client);
     fakeInput(MOVE, 0, 0, root, x, y);
-    for (const type of [PRESS_BUTTON, RELEASE_BUTTON]) fakeInput(type, RIGHT_BUTTON, 0, root, 0, 0);
+    for (const type of [PRESS_BUTTON, RELEASE_BUTTON]) fakeInput(type, BUTTONS[button], 0, root, 0, 0);
     await settled(client);
   });
 }

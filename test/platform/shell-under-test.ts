@@ -42,12 +42,13 @@ export async function startTestShell({
     env,
     asRoot: process.getuid?.() === 0,
     extensionFolder: fileURLToPath(new URL('../../src/platform/chromium/extension', import.meta.url)),
+    developerTools: false,
     path: which => (which === 'userData' ? folder : join(folder, which)),
     sealing,
     endProcess: code => void exits.push(code),
     log: line => void lines.push(line),
   });
-  await shell.whenReady().catch(error => {
+  await shell.whenReady(Promise.resolve()).catch(error => {
     rmSync(folder, { recursive: true, force: true });
     throw error;
   });

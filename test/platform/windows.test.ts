@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { screenColor } from './person.ts';
+import { openX11Display } from '../../src/platform/chromium/x11-display.ts';
+import { clickAt, pressIn, screenColor } from './person.ts';
 import { once, serve, startTestShell, type TestShell, until } from './shell-under-test.ts';
 
 let shell: TestShell;
@@ -9,6 +10,7 @@ beforeAll(async () => {
   shell = await startTestShell();
   site = await serve({
     '/plain': '<title>plain</title><body style="background: #00ff00">',
+    '/link': '<a href="/sneaked" target="_blank" style="position: fixed; inset: 0">link</a>',
     '/guarded': `<title>guarded</title>
       <script>addEventListener('beforeunload', event => event.preventDefault())</script>`,
   });
@@ -62,6 +64,42 @@ test('no page opens a window: the app hears the address instead', async () => {
   await until(() => wanted.length === 3);
   await new Promise(resolve => setTimeout(resolve, 300));
   expect(site.asked).not.toContain('/sneaked');
+});
+
+test('a link in another site’s frame that wants a window is heard too', async () => {
+  const away = site.origin.replace('127.0.0.1', 'localhost');
+  const window = shell.open();
+  await window.contents.load(`${site.origin}/plain`);
+  window.show();
+  await window.contents.runScript(`new Promise(resolve => {
+    const style = 'position: fixed; inset: 0; width: 100%; height: 100%';
+    document.body.append(Object.assign(document.createElement('iframe'), { src: '${away}/link', style, onload: () => resolve(1) }));
+  })`);
+  await until(() => window.contents.runScript('document.hasFocus()'));
+  const wanted = once(window.contents.onWindowRequest);
+  const { x, y, width, height } = window.bounds();
+
+  await until(async () => {
+    await clickAt(x + width / 2, y + height / 2, 'left');
+    return Promise.race([wanted, new Promise(resolve => setTimeout(resolve, 500))]);
+  });
+
+  expect(await wanted).toBe(`${away}/sneaked`);
+  expect(site.asked).not.toContain('/sneaked');
+  window.destroy();
+});
+
+test('the browser’s own tools stay closed', async () => {
+  const window = shell.open();
+  await window.contents.load(`${site.origin}/plain`);
+  window.show();
+  await pressIn('plain', 'F12');
+  await new Promise(resolve => setTimeout(resolve, 1_000));
+
+  const screen = await openX11Display(process.env.DISPLAY!);
+  expect(await screen.windowTitled('DevTools')).toBeNull();
+  screen.client.terminate();
+  window.destroy();
 });
 
 test('a page that refuses to unload keeps its window, unless the app overrules it', async () => {

@@ -25,6 +25,8 @@ export interface BrowserDeps {
   /** The extension that opens windows and hears of cookies. */
   extensionFolder: string;
   hardwareAcceleration: boolean;
+  /** The browser's own tools, which reach everything that a page does: for who develops the app. */
+  developerTools: boolean;
   /** A program in place of the installed browsers. */
   program?: string;
   log(line: string): void;

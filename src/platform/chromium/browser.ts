@@ -13,6 +13,8 @@ const PING_MS = 5_000;
 /** Counted in pings, so that a computer that slept finds its browser alive. */
 const MOST_MISSED_PINGS = 12;
 const END_MS = 5_000;
+/** An empty window may never go anywhere. */
+const ADDRESS_MS = 500;
 const WORKER_LOOK_MS = 5;
 const WORKER_FILE = '/desktop-shell.js';
 
@@ -27,6 +29,13 @@ export type WindowRequest = Pick<SurfaceRequest, 'bounds' | 'parent' | 'kind'> &
   icon?: string | undefined;
 };
 
+export interface RefusedWindow {
+  url: string;
+  /** The page that asked for it, and the frame in there. */
+  openerId: string;
+  openerFrameId: string | undefined;
+}
+
 export interface Browser {
   connection: DevtoolsConnection;
   userAgent: string;
@@ -39,6 +48,7 @@ export interface Browser {
   pointer: Surfaces['pointer'];
   onPageClosed(listener: (targetId: string) => void): () => void;
   onPageCrashed(listener: (event: { targetId: string; status: string; code: number }) => void): () => void;
+  onWindowRefused(listener: (event: RefusedWindow) => void): () => void;
   /** The browser ended on its own, or had to be ended because it hung. */
   onLost(listener: (sentence: string) => void): () => void;
   /** Writes its stores and ends: false when it took too long and was killed. */
@@ -63,11 +73,12 @@ export async function startBrowser(deps: BrowserDeps): Promise<Browser> {
 
 async function createBrowser(
   { child, connection, userAgent }: LaunchedBrowser,
-  { appName, platform, env, extensionFolder, log }: BrowserDeps,
+  { appName, platform, env, extensionFolder, developerTools, log }: BrowserDeps,
 ): Promise<Browser> {
   const told = createSignal<[string]>();
   const pageClosed = createSignal<[string]>();
   const pageCrashed = createSignal<[{ targetId: string; status: string; code: number }]>();
+  const windowRefused = createSignal<[RefusedWindow]>();
   const lost = createSignal<[string]>();
   const opening = new Map<string, (target: { sessionId: string; targetId: string }) => void>();
   const sessions = new Map<string, string>();
@@ -103,8 +114,12 @@ async function createBrowser(
     const opened = opening.get(mark);
     if (opened) opened({ sessionId, targetId });
     else if (url.startsWith('chrome-extension:') && url.endsWith(WORKER_FILE)) take(attachWorker(sessionId));
-    else if (type === 'page') take(refuseWindow(sessionId, targetId));
+    else if (type === 'page') take(refuseWindow(sessionId, targetInfo));
     else take(release(sessionId));
+  });
+  connection.on('Target.targetCreated', ({ targetInfo: { url, targetId } }) => {
+    if (developerTools || !url.startsWith('devtools:')) return;
+    connection.send('Target.closeTarget', { targetId }).catch(() => {});
   });
   connection.on('Target.detachedFromTarget', ({ sessionId }) => {
     const targetId = sessions.get(sessionId);
@@ -148,12 +163,22 @@ async function createBrowser(
    * Whatever else opens a window. Closed before it runs, it would leave its opener waiting; run before its
    * requests are held, it would send them.
    */
-  async function refuseWindow(sessionId: string, targetId: string) {
+  async function refuseWindow(
+    sessionId: string,
+    { targetId, openerId, openerFrameId }: Protocol.Target.TargetInfo,
+  ) {
     const session = connection.session(sessionId);
+    const wanted = new Promise<string>(resolve => {
+      session.on('Page.frameStartedNavigating', ({ url }) => resolve(url));
+      session.on('Fetch.requestPaused', ({ request }) => resolve(request.url));
+    });
+    // These answers may wait for a page that never comes.
+    session.send('Page.enable', {}).catch(() => {});
     await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
-    // Its answer may wait for a page that never comes.
     session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
+    const url = await boundedCall(() => wanted, ADDRESS_MS, 'waiting for the address').catch(() => null);
     await connection.send('Target.closeTarget', { targetId });
+    if (url && openerId) windowRefused.emit({ openerId, openerFrameId, url });
   }
 
   /** The workers of pages are their own business. */
@@ -229,6 +254,7 @@ async function createBrowser(
     },
     onPageClosed: pageClosed.on,
     onPageCrashed: pageCrashed.on,
+    onWindowRefused: windowRefused.on,
     onLost: lost.on,
     async close() {
       ending = true;

@@ -18,6 +18,7 @@ export interface ShellOptions {
   env: NodeJS.ProcessEnv;
   asRoot: boolean;
   extensionFolder: string;
+  developerTools: boolean;
   /** A program in place of the installed browsers. */
   program?: string;
   path: AppProcess['path'];
@@ -30,8 +31,19 @@ export type Shell = ReturnType<typeof createShell>;
 
 /** The windows, pages and session of the app in an installed browser, which lives and ends with it. */
 export function createShell(options: ShellOptions) {
-  const { appName, platform, env, asRoot, extensionFolder, program, path, sealing, endProcess, log } =
-    options;
+  const {
+    appName,
+    platform,
+    env,
+    asRoot,
+    extensionFolder,
+    developerTools,
+    program,
+    path,
+    sealing,
+    endProcess,
+    log,
+  } = options;
   const shellLost = createSignal<[string]>();
   let hardwareAcceleration = true;
   let browser: Browser | null = null;
@@ -89,13 +101,14 @@ export function createShell(options: ShellOptions) {
       profileFolder,
       extensionFolder,
       hardwareAcceleration,
+      developerTools,
       log,
       ...(program !== undefined && { program }),
     };
     return startBrowser(deps);
   }
 
-  async function open() {
+  async function open(keychainRead: Promise<void>) {
     browser = await start(join(path('userData'), 'browser'));
     browser.onLost(sentence => {
       lost = true;
@@ -105,9 +118,8 @@ export function createShell(options: ShellOptions) {
     windows.follow(browser);
     jar.follow(browser);
     journal = createCookieJournal({ file: join(path('userData'), 'cookies.sealed'), jar, sealing, log });
-    await journal.restore();
+    await Promise.all([downloads.follow(browser), keychainRead.then(journal.restore)]);
     journal.follow();
-    await downloads.follow(browser);
   }
 
   /** A box may have to tell that the app's browser did not start or has gone: then it gets one of its own. */
@@ -152,7 +164,8 @@ export function createShell(options: ShellOptions) {
 
   return {
     ...life,
-    whenReady: () => (starting ??= open()),
+    /** The browser starts meanwhile; only what the session keeps is sealed. */
+    whenReady: (keychainRead: Promise<void>) => (starting ??= open(keychainRead)),
     onShellLost: shellLost.on,
     disableHardwareAcceleration() {
       hardwareAcceleration = false;

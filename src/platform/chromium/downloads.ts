@@ -9,7 +9,7 @@ export interface DownloadsDeps {
   waitingFolder(): string;
   downloadsFolder(): string;
   dialogs: Pick<Dialogs, 'save' | 'errorBox'>;
-  /** The page whose main frame this is, or null. */
+  /** The page that this frame is part of, or null. */
   pageOfFrame(frameId: string): PageContents | null;
   windowOf(contents: PageContents): AppWindow | null;
   log(line: string): void;

@@ -7,7 +7,7 @@ import type {
   StyleSheetHandle,
 } from '../contract.ts';
 import { createSignal, emitCancellable } from '../signal.ts';
-import type { OpenedPage } from './browser.ts';
+import type { OpenedPage, RefusedWindow } from './browser.ts';
 import type { DevtoolsSession } from './devtools-connection.ts';
 import type { PageGuard } from './page-guard.ts';
 import { createPageLink } from './page-link.ts';
@@ -135,7 +135,8 @@ export function createPage(deps: PageDeps) {
         hangs = false;
         if (!gone) responsive.emit();
       };
-      page.send('Runtime.evaluate', { expression: '0' }).then(answered, answered);
+      // Whatever the page writes to its console is kept for us until we let it go.
+      page.send('Runtime.releaseObjectGroup', { objectGroup: 'console' }).then(answered, answered);
     }, PING_MS);
   }
 
@@ -231,6 +232,11 @@ export function createPage(deps: PageDeps) {
   return {
     contents,
     ready,
+    hasFrame: link.hasFrame,
+    /** Frames of other sites run elsewhere: what they ask for is heard only when the browser makes a window of it. */
+    windowRefused({ openerFrameId = '', url }: RefusedWindow) {
+      if (!link.hasFrame(openerFrameId)) navigation.windowRequest.emit(url);
+    },
     onFocus: focus.on,
     onUnresponsive: unresponsive.on,
     onResponsive: responsive.on,

@@ -37,8 +37,8 @@ export function createPageGuard(browser: () => Browser, log: (line: string) => v
    * runs: whatever the app does not grant is denied.
    */
   function settle(contents: PageContents, url: string): Promise<unknown> {
-    const { origin, protocol } = new URL(url);
-    if (!/^https?:$/.test(protocol)) return Promise.resolve();
+    if (!/^https?:/.test(url) || !URL.canParse(url)) return Promise.resolve();
+    const { origin } = new URL(url);
     let done = settled.get(origin);
     if (!done) {
       done = Promise.all(PERMISSIONS.flatMap(({ ask, names }) => names.map(name => set(name, origin, ask))));

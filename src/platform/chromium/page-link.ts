@@ -33,6 +33,7 @@ export interface PageLinkDeps {
 /** The shell's world in one document of the page. */
 interface World {
   uniqueId: string;
+  frameId: string;
   read(text: string): WireMessage | null;
   unread: number;
 }
@@ -53,9 +54,10 @@ export function createPageLink(deps: PageLinkDeps) {
     session = to;
     to.on('Runtime.executionContextCreated', ({ context }) => {
       if (context.name !== SHELL_WORLD) return;
-      const world = { uniqueId: context.uniqueId, read: wire.createReader(), unread: 0 };
+      const { frameId } = context.auxData as { frameId: string };
+      const world = { uniqueId: context.uniqueId, frameId, read: wire.createReader(), unread: 0 };
       worlds.set(context.id, world);
-      if (context.auxData?.frameId === mainFrame) current = world;
+      if (frameId === mainFrame) current = world;
     });
     to.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
       if (worlds.get(executionContextId) === current) current = null;
@@ -156,6 +158,8 @@ export function createPageLink(deps: PageLinkDeps) {
   return {
     attach,
     forgetWorlds,
+    /** Whether this frame runs in the page's own process. */
+    hasFrame: (frameId: string) => [...worlds.values()].some(world => world.frameId === frameId),
     /** Runs in the present document's shell world; rejects when there is none or the script throws. */
     async evaluate(expression: string) {
       if (!current) throw new Error('The document has gone.');

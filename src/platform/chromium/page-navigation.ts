@@ -18,6 +18,7 @@ interface OwnLoad {
 interface Underway {
   loaderId: string;
   url: string;
+  refused: boolean;
   /** The old document was asked whether it may go. */
   unloadAsked: boolean;
   status: number;
@@ -43,17 +44,20 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
 
   let session: DevtoolsSession | null = null;
   let url = '';
+  /** The loader that brought the document on screen. */
+  let shownLoader = '';
   let loading = false;
   /** Behind the first document lies the empty one that the window began with: "Back" must not lead there. */
   let beganEmpty = true;
   let showsError = false;
   let own: OwnLoad | null = null;
   let underway: Underway | null = null;
-  /** What the page itself asked for last, and whether the app refused it. */
-  let asked: { url: string; refused: boolean } | null = null;
+  /** What the page itself asked for and did not begin yet, and whether the app refused it. */
+  let asked: { url: string; refused: boolean }[] = [];
   let reportedFailure = '';
-  let refusedCertificate: { loaderId: string; error: string } | null = null;
+  /** Their requests may be held only when the next load is under way already. */
   const refusedLoaders = new Set<string>();
+  let refusedCertificate: { loaderId: string; error: string } | null = null;
 
   function attach(to: DevtoolsSession, mainFrame: string) {
     session = to;
@@ -61,7 +65,7 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
 
     to.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
       if (disposition !== 'currentTab') windowRequest.emit(url);
-      else if (isMain(frameId)) asked = { url, refused: emitCancellable(willNavigate, { url }) };
+      else if (isMain(frameId)) asked.push({ url, refused: emitCancellable(willNavigate, { url }) });
     });
     to.on('Page.windowOpen', ({ url }) => windowRequest.emit(url));
 
@@ -73,28 +77,27 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
       }
       const isOwn = own?.loaderId === null && sameUrl(own.url, url);
       if (isOwn) own!.loaderId = loaderId;
-      // Another site's frame may steer the whole page without a word from this page's scripts.
-      else if (!asked && navigationType === 'differentDocument') {
-        asked = { url, refused: emitCancellable(willNavigate, { url }) };
-      }
-      const refused = !isOwn && asked?.refused === true && sameUrl(asked.url, url);
-      asked = null;
-      underway = { loaderId, url, unloadAsked: false, status: -1 };
+      const refused = !isOwn && navigationType === 'differentDocument' && refuses(url);
+      underway = { loaderId, url, refused, unloadAsked: false, status: -1 };
       if (refused) {
         refusedLoaders.add(loaderId);
         return;
       }
       loading = true;
+      // A service worker may answer in place of the server, and no request is held then.
+      onDocument(url).catch(() => {});
       started.emit({ url, sameDocument, mainFrame: true });
     });
 
     to.on('Fetch.requestPaused', ({ requestId, frameId, networkId, redirectedRequestId, request }) => {
       const target = request.url + (request.urlFragment ?? '');
+      // A page's service worker may have followed a redirect up to here: then this is the first that is heard of it.
+      const redirected = redirectedRequestId !== undefined || !sameUrl(underway?.url ?? '', target);
       const refused =
         isMain(frameId) &&
-        (redirectedRequestId
-          ? emitCancellable(willRedirect, { url: target })
-          : refusedLoaders.delete(networkId ?? ''));
+        (refusedLoaders.delete(networkId ?? '') ||
+          (!redirected && underway?.refused === true) ||
+          (redirected && emitCancellable(willRedirect, { url: target })));
       // Its events tell the answer's status and the exact name of a failure. With the page's own traffic they
       // would be a flood, so they end with the navigation.
       if (isMain(frameId) && !refused) void to.send('Network.enable', {}).catch(() => {});
@@ -116,6 +119,8 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
       void to.send('Network.disable').catch(() => {});
       const status = underway?.loaderId === frame.loaderId ? underway.status : -1;
       underway = null;
+      asked = [];
+      shownLoader = frame.loaderId;
       if (own && own.loaderId !== frame.loaderId) endOwn(ABORTED);
       showsError = frame.unreachableUrl !== undefined;
       url = frame.url + (frame.urlFragment ?? '');
@@ -130,7 +135,8 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
       started.emit({ url, sameDocument: true, mainFrame: true });
     });
     to.on('Page.loadEventFired', () => {
-      if (showsError || underway || url === '') return;
+      // The old document may still finish while the next load is under way.
+      if (showsError || url === '' || (own && own.loaderId !== shownLoader)) return;
       if (beganEmpty) void to.send('Page.resetNavigationHistory').catch(() => {});
       beganEmpty = false;
       finishedLoad.emit();
@@ -139,8 +145,17 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
       load?.resolve();
     });
     to.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (isMain(frameId)) stop();
+      if (!isMain(frameId)) return;
+      stop();
+      // Stopped before it had finished.
+      if (!showsError && own?.loaderId === shownLoader) endOwn(ABORTED);
     });
+  }
+
+  /** Another site's frame may steer the whole page without a word from this page's scripts: then it is asked now. */
+  function refuses(url: string): boolean {
+    const at = asked.findIndex(other => other.url === url);
+    return at < 0 ? emitCancellable(willNavigate, { url }) : asked.splice(at, 1)[0]!.refused;
   }
 
   function stop() {
@@ -222,20 +237,20 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
     url: () => url,
     isLoading: () => loading,
     /** Until it ends, the browser holds back whatever is said to the old document. */
-    isUnderway: () => underway !== null,
+    isUnderway: () => underway?.refused === false,
     /**
      * Whether an unload that the browser asks about now belongs to a navigation, and whether that one was
      * refused; null when the window itself is closing.
      */
     leaving(pageStarted: boolean): { refused: boolean } | null {
       if (pageStarted) {
-        const refused = asked?.refused === true;
-        if (refused) asked = null;
+        const refused = asked.at(-1)?.refused === true;
+        if (refused) asked.pop();
         return { refused };
       }
       if (!underway || underway.unloadAsked) return null;
       underway.unloadAsked = true;
-      return { refused: refusedLoaders.has(underway.loaderId) };
+      return { refused: underway.refused };
     },
     refuseCertificate(url: string, error: string) {
       if (underway && sameUrl(underway.url, url)) refusedCertificate = { loaderId: underway.loaderId, error };

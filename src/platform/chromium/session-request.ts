@@ -36,7 +36,7 @@ export function createSessionRequest({ jar, userAgent, log }: SessionRequestDeps
       ...(body !== undefined && { body }),
       ...(signal && { signal }),
     });
-    const set = parseSetCookie(response.headers.getSetCookie(), { decodeValues: false });
+    const set = parseSetCookie(response.headers.getSetCookie(), { decodeValues: false, silent: true });
     for (const cookie of set) {
       await jar.set(detailsOf(cookie, href)).catch(error => {
         log(`the cookie "${cookie.name}" was not taken: ${error.message.split('\n')[0]}`);

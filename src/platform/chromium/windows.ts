@@ -197,8 +197,9 @@ export function createWindows({ browser, guard, log }: WindowsDeps) {
     onAllClosed: allClosed.on,
     /** A window or its page kept itself open. */
     onCloseRefused: closeRefused.on,
-    /** The page whose main frame this is, or null. */
-    pageOfFrame: (frameId: string) => ofTarget(frameId)?.page.contents ?? null,
+    /** The page that this frame is part of, or null. */
+    pageOfFrame: (frameId: string) =>
+      [...open.values()].find(({ page }) => page.hasFrame(frameId))?.page.contents ?? null,
     surfaceOf: (window: AppWindow | null) => (window && open.get(window.id)?.surface) ?? undefined,
     /** Any page will do: the browser holds the clipboard's text from then on. */
     writeClipboard(text: string) {
@@ -208,7 +209,8 @@ export function createWindows({ browser, guard, log }: WindowsDeps) {
       entry.page.copy(text).catch(error => log(`nothing was copied: ${error}`));
     },
     /** To be called once for each browser that runs. */
-    follow({ onPageClosed, onPageCrashed }: Browser) {
+    follow({ onPageClosed, onPageCrashed, onWindowRefused }: Browser) {
+      onWindowRefused(event => ofTarget(event.openerId)?.page.windowRefused(event));
       onPageClosed(targetId => ofTarget(targetId)?.end());
       onPageCrashed(({ targetId, status, code }) => ofTarget(targetId)?.page.crash(status, code));
     },

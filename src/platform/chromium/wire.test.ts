@@ -32,11 +32,18 @@ test('plain data and byte arrays of every size arrive as they were', () => {
   expect(Math.max(...texts.map(text => text.length))).toBeLessThan(5_000_000);
 });
 
-test('values left out at the end stay left out, null does not', () => {
-  expect(sent({ kind: 'request', about: [], values: ['a', undefined, undefined] }).read?.values).toEqual([
-    'a',
-  ]);
-  expect(sent({ kind: 'request', about: [], values: ['a', null] }).read?.values).toEqual(['a', null]);
+test.each([
+  [['a', undefined, undefined], ['a']],
+  [
+    ['a', null],
+    ['a', null],
+  ],
+  [
+    ['a', undefined, new Uint8Array([1]), null],
+    ['a', undefined, new Uint8Array([1]), null],
+  ],
+])('what is left out stays left out, null does not: %j', (values, arrived) => {
+  expect(sent({ kind: 'request', about: [], values }).read?.values).toStrictEqual(arrived);
 });
 
 test('a record’s member names cannot reach beyond the record', () => {

@@ -44,9 +44,11 @@ export function createWire(base64: Base64) {
   /** Throws at once for what is no plain data. Byte arrays are read as their parts are taken. */
   function write({ kind, about, values }: WireMessage): Generator<string> {
     const taken: { path: Path; bytes: Uint8Array }[] = [];
-    const given = values.findLastIndex(value => value !== undefined) + 1;
-    const plain = takeBytes(values.slice(0, given), [], taken);
-    const text = JSON.stringify([kind, about, plain, taken.map(({ path }) => path)]);
+    const given = values.slice(0, values.findLastIndex(value => value !== undefined) + 1);
+    const plain = takeBytes(given, [], taken);
+    // A value left out between others is no null: its place comes after those of the arrays, and stays without one.
+    const leftOut = given.flatMap((value, index) => (value === undefined ? [[index]] : []));
+    const text = JSON.stringify([kind, about, plain, [...taken.map(({ path }) => path), ...leftOut]]);
     return texts(
       text,
       taken.map(({ bytes }) => bytes),
