@@ -28,11 +28,24 @@ const app = spawn(process.execPath, [join(root, 'dist', 'main.mjs'), ...process.
   stdio: 'inherit',
 });
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => app.kill(signal));
+endWithNpm();
 app.on('exit', (code, signal) => {
   services.end();
   display.close();
   process.exitCode = code ?? (signal === 'SIGINT' || signal === 'SIGTERM' ? 0 : 1);
 });
+
+/** npm passes a signal only to the shell between us: ended with `kill`, it would leave the app running. */
+function endWithNpm() {
+  if (process.env.npm_lifecycle_event !== 'start') return;
+  const parent = process.ppid;
+  const watch = setInterval(() => {
+    if (process.ppid === parent) return;
+    clearInterval(watch);
+    app.kill('SIGTERM');
+  }, 500);
+  watch.unref();
+}
 
 /** The stand-ins of the sign-in service, the API and the workspace page. They end with their input. */
 function startServices() {
