@@ -1,12 +1,10 @@
+import { MAX_TRUSTED_FOLDERS, TRUST_KINDS, type TrustKind } from '../../bridge/folder-trust/contract.ts';
 import { isRecord } from '../../foundation/text/value-guards.ts';
 import type { SettingsRecord } from './settings-record.ts';
 
-export const MAX_TRUSTED_FOLDERS = 200;
 export const MAX_RECENT_FOLDERS = 10;
 
-const DIGEST_KINDS = ['hooks', 'mcp', 'permissions', 'lsp'] as const;
-type DigestKind = (typeof DIGEST_KINDS)[number];
-type Digests = { [Kind in DigestKind]?: string };
+type Digests = { [Kind in TrustKind]?: string };
 
 /** A trusted folder, with the digests of its settings as the person was shown them; the bare root has none. */
 export type TrustedFolderEntry = string | ({ root: string } & Digests);
@@ -26,7 +24,7 @@ export function createFolderSettings(record: SettingsRecord) {
 
   const trustedFolderRoots = (principal: string) => trusted.read(principal).map(rootOf);
 
-  function digest(kind: DigestKind) {
+  function digest(kind: TrustKind) {
     return (principal: string, root: string): string | null => {
       const entry = trusted.read(principal).find(isAt(root));
       return typeof entry === 'object' ? (entry[kind] ?? null) : null;
@@ -112,15 +110,15 @@ function personalList<Entry>(
   };
 }
 
-function trustedFolderEntry(root: string, digests: Record<DigestKind, string | null>): TrustedFolderEntry {
-  const given = DIGEST_KINDS.flatMap(kind => (digests[kind] ? [[kind, digests[kind]]] : []));
+function trustedFolderEntry(root: string, digests: Record<TrustKind, string | null>): TrustedFolderEntry {
+  const given = TRUST_KINDS.flatMap(kind => (digests[kind] ? [[kind, digests[kind]]] : []));
   return given.length > 0 ? { root, ...Object.fromEntries(given) } : root;
 }
 
 function isTrustedFolder(value: unknown): value is TrustedFolderEntry {
   if (typeof value === 'string') return true;
   if (!isRecord(value) || typeof value.root !== 'string') return false;
-  const digests = DIGEST_KINDS.map(kind => value[kind]).filter(digest => digest !== undefined);
+  const digests = TRUST_KINDS.map(kind => value[kind]).filter(digest => digest !== undefined);
   return digests.length > 0 && digests.every(digest => typeof digest === 'string');
 }
 
