@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { createLatestWins } from '../foundation/async/latest-wins.ts';
+import { failureMessage } from '../foundation/text/failures.ts';
 import type { DevicePolicy } from './device-policy.ts';
 import { HELD_POLICY, policyHeld } from './policy-views.ts';
 
@@ -57,7 +58,7 @@ export function createPolicyWatch({ read, onChange, log, intervalMs }: PolicyWat
     try {
       return await read();
     } catch (error) {
-      log?.(`managed settings could not be read, so they are held: ${messageOf(error)}`);
+      log?.(`managed settings could not be read, so they are held: ${failureMessage(error)}`);
       return HELD_POLICY;
     }
   }
@@ -88,7 +89,7 @@ export function createPolicyWatch({ read, onChange, log, intervalMs }: PolicyWat
     try {
       step();
     } catch (error) {
-      log?.(`${failure}: ${messageOf(error)}`);
+      log?.(`${failure}: ${failureMessage(error)}`);
     }
   }
 
@@ -121,5 +122,3 @@ export function createPolicyWatch({ read, onChange, log, intervalMs }: PolicyWat
 /** The held policy equals only itself: a read that gives the same fields is an answer. */
 const samePolicy = (a: DevicePolicy, b: DevicePolicy) =>
   policyHeld(a) || policyHeld(b) ? a === b : isDeepStrictEqual(a, b);
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : 'error');

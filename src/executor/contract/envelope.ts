@@ -1,3 +1,7 @@
+import { failureClass } from '../../foundation/text/failures.ts';
+
+export { failureClass };
+
 /** The result of every device operation, as it travels to the service. */
 export interface DeviceEnvelope {
   ok: boolean;
@@ -42,11 +46,6 @@ export function failedWith(operation: string, failure: unknown): DeviceEnvelope 
 /** The answer for a failure nobody expected. */
 export function failedEnvelope(operation: string, failure: unknown): DeviceEnvelope {
   return fail(`${operation} failed: ${failureClass(failure)}`, { retryable: true });
-}
-
-/** All that is told of a failure nobody expected: its message may name paths or secrets. */
-export function failureClass(failure: unknown): string {
-  return failure instanceof Error ? failure.name || failure.constructor.name || 'error' : 'error';
 }
 
 export function cancelledEnvelope(operation: string): DeviceEnvelope {

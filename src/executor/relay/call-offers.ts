@@ -2,12 +2,8 @@ import { firstToAbort } from '../../foundation/async/first-to-abort.ts';
 import { abortableDelay, retryBackoffMs } from '../../foundation/async/retry-with-backoff.ts';
 import { isRetryable } from '../../foundation/http/http-error.ts';
 import { readRetryAfterSeconds } from '../../foundation/http/retry-after.ts';
-import {
-  cancelledEnvelope,
-  type DeviceEnvelope,
-  failedEnvelope,
-  failureClass,
-} from '../contract/envelope.ts';
+import { failureClass } from '../../foundation/text/failures.ts';
+import { cancelledEnvelope, type DeviceEnvelope, failedEnvelope } from '../contract/envelope.ts';
 import { createSlots } from './call-slots.ts';
 import type { ConnectionToken } from './connection-token.ts';
 import type { DeviceCall } from './frames.ts';

@@ -1,5 +1,6 @@
 import { type ConversationAttention, dovraAttentionFrom } from '../../bridge/notifications/contract.ts';
-import { type DeviceEnvelope, fail, failureClass } from '../contract/envelope.ts';
+import { failureClass } from '../../foundation/text/failures.ts';
+import { type DeviceEnvelope, fail } from '../contract/envelope.ts';
 import type { RunCall } from './call-offers.ts';
 import type { RefusedStatus, StreamStatus } from './event-stream.ts';
 import { RESULT_UNSETTLED_MAX_MS } from './result-post.ts';

@@ -1,5 +1,6 @@
 import { abortableDelay, retryBackoffMs } from '../../foundation/async/retry-with-backoff.ts';
 import { isRetryable } from '../../foundation/http/http-error.ts';
+import { failureMessage } from '../../foundation/text/failures.ts';
 import { type ManagedSettingsReport, managedSettingsBody } from '../../policy/managed-settings-report.ts';
 import type { ConnectionToken } from './connection-token.ts';
 import { inTime, RETRY_BACKOFF, type ServiceRequests, statusOf } from './service-requests.ts';
@@ -29,7 +30,7 @@ export function createSettingsReport(deps: SettingsReportDeps) {
     const { signal } = newerAsked;
     sent = sent
       .then(() => report(number, signal))
-      .catch(failure => log(`managed settings were not reported (${messageOf(failure)})`));
+      .catch(failure => log(`managed settings were not reported (${failureMessage(failure)})`));
   }
 
   async function report(number: number, newer: AbortSignal): Promise<void> {
@@ -57,5 +58,3 @@ export function createSettingsReport(deps: SettingsReportDeps) {
 
   return reportSettings;
 }
-
-const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : 'error');

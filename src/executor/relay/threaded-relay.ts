@@ -1,8 +1,8 @@
 import type { Worker } from 'node:worker_threads';
 import { type Timers, unrefSchedule } from '../../foundation/async/timers.ts';
+import { failureClass } from '../../foundation/text/failures.ts';
 import type { ManagedSettingsReport } from '../../policy/managed-settings-report.ts';
 import { startBundledWorker } from '../bundled-worker.ts';
-import { failureClass } from '../contract/envelope.ts';
 import type { RelayStatus } from '../contract/messages.ts';
 import type { RefusedStatus } from './event-stream.ts';
 import { createRelayHost, type RelayHostDeps } from './relay-host.ts';

@@ -1,4 +1,5 @@
 import { ordinaryTimers } from '../../foundation/async/timers.ts';
+import { failureClass } from '../../foundation/text/failures.ts';
 import { askWorker, startBundledWorker } from '../bundled-worker.ts';
 import { createSearchClock } from './search-clock.ts';
 import type {
@@ -37,7 +38,7 @@ export function createSearchRunner(workerSource: string): SearchRunner {
       return worker;
     };
     const { answer, settle } = askWorker<Answer | SearchFailure>(start, {
-      error: failure => ({ error: `search failed: ${failure instanceof Error ? failure.name : 'error'}` }),
+      error: failure => ({ error: `search failed: ${failureClass(failure)}` }),
       exit: code => ({ error: `search failed: the search stopped (${code})` }),
     });
     workers.prepare();

@@ -1,7 +1,7 @@
 import { type DeviceIdentity, type DeviceState, parseDeviceIdentity } from '../../bridge/device/contract.ts';
-import { failureClass } from '../../executor/contract/envelope.ts';
 import { createKeyedSingleFlight } from '../../foundation/async/single-flight.ts';
 import { isSecureApiBase } from '../../foundation/http/secure-origin.ts';
+import { failureClass } from '../../foundation/text/failures.ts';
 import { type DeviceKey, type DeviceKeyStore, DeviceKeyUnavailable } from '../identity/device-key.ts';
 import { type RegistrationRefusal, SIGN_IN_MISMATCH } from '../identity/device-registration.ts';
 import type { Connection } from './connection.ts';

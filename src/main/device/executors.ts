@@ -1,4 +1,3 @@
-import { failureClass } from '../../executor/contract/envelope.ts';
 import {
   COMMANDS_STOPPED_EXIT,
   type FromExecutor,
@@ -6,6 +5,7 @@ import {
 } from '../../executor/contract/messages.ts';
 import { boundedCall } from '../../foundation/async/bounded-call.ts';
 import { killAfter } from '../../foundation/processes/process-stop.ts';
+import { failureClass } from '../../foundation/text/failures.ts';
 import { isRecord } from '../../foundation/text/value-guards.ts';
 import type { HelperProcess } from '../../platform/contract.ts';
 import { EXECUTOR_EXIT_GRACE_MS } from '../quit/quit-sequence.ts';

@@ -1,7 +1,7 @@
 import type { DeviceState } from '../../bridge/device/contract.ts';
 import type { ConversationAttention } from '../../bridge/notifications/contract.ts';
-import { failureClass } from '../../executor/contract/envelope.ts';
 import type { StartMessage } from '../../executor/contract/messages.ts';
+import { failureClass } from '../../foundation/text/failures.ts';
 import { sessionKey } from '../../foundation/text/session-key.ts';
 import type { HelperProcess } from '../../platform/contract.ts';
 import { type CommandsMode, commandsMode } from '../../policy/commands-mode.ts';

@@ -1,5 +1,6 @@
 import { visibleFileName } from '../../bridge/visible-text.ts';
 import { oneAtATime } from '../../foundation/async/one-at-a-time.ts';
+import { failureMessage } from '../../foundation/text/failures.ts';
 import type { BypassRecord } from '../../policy/held-bypass-record.ts';
 import { bypassRecorded } from '../../policy/policy-views.ts';
 import type { PolicyWatch } from '../../policy/policy-watch.ts';
@@ -73,7 +74,7 @@ export function createCopyEndings({ files, gates, copies, questions, policy, byp
     try {
       return await inTurn(copy.principal, step);
     } catch (error) {
-      logWarning("a separate copy's ending failed: ", error instanceof Error ? error.message : 'unknown');
+      logWarning("a separate copy's ending failed: ", failureMessage(error, 'unknown'));
       return 'unfinished';
     } finally {
       const left = pending.get(key)! - 1;

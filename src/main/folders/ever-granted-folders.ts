@@ -1,5 +1,5 @@
-import { failureClass } from '../../executor/contract/envelope.ts';
 import { pathsOverlap } from '../../foundation/paths/path-keys.ts';
+import { failureClass } from '../../foundation/text/failures.ts';
 import type { EverGrantedRoots } from './files-host-contract.ts';
 
 export interface EverGrantedFoldersDeps {

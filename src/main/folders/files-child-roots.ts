@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { boundedCall } from '../../foundation/async/bounded-call.ts';
 import { createKeyedSingleFlight } from '../../foundation/async/single-flight.ts';
 import { pathKey } from '../../foundation/paths/path-keys.ts';
+import { failureMessage } from '../../foundation/text/failures.ts';
 import { isRecord } from '../../foundation/text/value-guards.ts';
 import type { FilesChild, FilesChildSpawner, ServedRoot } from './files-child.ts';
 
@@ -63,7 +64,7 @@ export function createFilesChildRoots({
     try {
       return await spawn(servedRoots);
     } catch (error) {
-      log(`desktop files host failed to start: ${messageOf(error)}`);
+      log(`desktop files host failed to start: ${failureMessage(error, 'unknown')}`);
       return null;
     }
   }
@@ -162,8 +163,4 @@ function sameFolders(listed: readonly string[], expected: readonly string[]): bo
 
 function textOf(block: unknown): string {
   return isRecord(block) && typeof block.text === 'string' ? block.text : '';
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : 'unknown';
 }

@@ -4,10 +4,10 @@ import {
   isSubAgentSessionOf,
   MAX_ADDED_FOLDERS,
 } from '../../bridge/files/contract.ts';
-import { failureClass } from '../../executor/contract/envelope.ts';
 import type { LinkedGit } from '../../executor/contract/messages.ts';
 import { boundedCall } from '../../foundation/async/bounded-call.ts';
 import { isWithin, pathsOverlap } from '../../foundation/paths/path-keys.ts';
+import { failureClass, failureMessage } from '../../foundation/text/failures.ts';
 import type { DevicePolicy } from '../../policy/device-policy.ts';
 import type { IdentifiedStat } from '../../policy/path-verdict.ts';
 import { policyOrHeld } from '../../policy/policy-views.ts';
@@ -240,7 +240,7 @@ export function createFilesHost(deps: FilesHostDeps): FilesHost {
     if (changed.length === 0) return;
     push(ownersOf(changed));
     child.syncRoots().catch(error => {
-      log(`desktop files host did not re-scope after a revoke: ${messageOf(error)}`);
+      log(`desktop files host did not re-scope after a revoke: ${failureMessage(error, 'unknown')}`);
     });
   }
 
@@ -367,8 +367,4 @@ function refOf({ id, root, name, filesOnly, linkedGit, epoch }: FolderGrant): Se
 
 function ownersOf(grants: readonly FolderGrant[]): Set<number> {
   return new Set(grants.map(grant => grant.ownerId));
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : 'unknown';
 }

@@ -1,6 +1,7 @@
 import { BoundedCallTimeoutError, boundedCallLate } from '../../foundation/async/bounded-call.ts';
 import type { Timers } from '../../foundation/async/timers.ts';
 import { describeUnknownError } from '../../foundation/redaction/describe-error.ts';
+import { failureMessage } from '../../foundation/text/failures.ts';
 import type { Cookie, CrashReporter } from '../../platform/contract.ts';
 import { logWarning } from '../log.ts';
 import { AUTH_COOKIE_NAMES, isLastingSession } from './auth-cookies.ts';
@@ -75,7 +76,7 @@ export function reportFlushFailure(to: AuthCookieReports) {
     const how =
       reason === 'settle-timeout' ? 'did not settle (native call still in flight)' : 'failed after retry';
     const { breadcrumb, report } = reportsTo(to);
-    const data = { host: to.host, error: messageOf(error), reason };
+    const data = { host: to.host, error: failureMessage(error, String(error)), reason };
     logWarning(`cookie store flush ${how} for ${to.host}: `, data.error);
     breadcrumb('warning', `cookie store flush ${how}`, data);
     report('warning', `auth cookie store flush ${how}`, 'desktop-auth-cookie-flush-failed', data, { reason });
@@ -97,7 +98,7 @@ function cookiesAtLaunch({ host, reporter, readCookies, timers }: AuthCookieChec
 function reportUnread(to: AuthCookieReports, error: unknown): void {
   const isLate = error instanceof BoundedCallTimeoutError;
   const { breadcrumb, report } = reportsTo(to);
-  const data = { host: to.host, error: messageOf(error) };
+  const data = { host: to.host, error: failureMessage(error, String(error)) };
   breadcrumb('warning', `cookie store ${isLate ? 'read timed out' : 'unreadable'} at launch`, data);
   report('info', `auth cookie ${isLate ? 'read timed out' : 'store unreadable'} at launch`, ABSENT, data);
   logWarning(
@@ -141,5 +142,3 @@ export function summarizeAuthCookies(host: string, cookies: readonly Cookie[]): 
 
 const inWords = ({ name, expirationDate }: AuthCookieSummary['cookies'][number]) =>
   `${name} ${expirationDate === null ? 'for this run' : `until ${expirationDate}`}`;
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,3 +1,4 @@
+import { failureClass } from '../../foundation/text/failures.ts';
 import type { MenuItem, PlatformName, Tray } from '../../platform/contract.ts';
 import type { DeviceSettings } from '../device/settings.ts';
 import { logWarning } from '../log.ts';
@@ -57,7 +58,7 @@ async function createTray(make: () => Promise<Tray>): Promise<Tray | null> {
   try {
     return await make();
   } catch (error) {
-    logWarning(`the tray icon was not created: ${error instanceof Error ? error.name : 'error'}`);
+    logWarning(`the tray icon was not created: ${failureClass(error)}`);
     return null;
   }
 }

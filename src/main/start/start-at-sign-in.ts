@@ -1,4 +1,5 @@
 import { win32 } from 'node:path';
+import { failureClass } from '../../foundation/text/failures.ts';
 import type { Log } from '../../main/log.ts';
 import type { LoginItems, PlatformName } from '../../platform/contract.ts';
 import { HIDDEN_LAUNCH_ARG, type InstalledCopy, WINDOWS_APP_ID } from './install-kind.ts';
@@ -96,14 +97,14 @@ export function applyStartAtSignIn(
   try {
     items.write({ openAtLogin: wanted, args: loginItemArgs(platform), ...target });
   } catch (error) {
-    log(`start at sign-in was not ${change}: ${classOf(error)}`);
+    log(`start at sign-in was not ${change}: ${failureClass(error)}`);
     return 'refused';
   }
   if (platform === 'win32') {
     try {
       items.write({ openAtLogin: false, name: legacyName });
     } catch (error) {
-      log(`the earlier start at sign-in was not removed: ${classOf(error)}`);
+      log(`the earlier start at sign-in was not removed: ${failureClass(error)}`);
       if (!wanted) return 'refused';
     }
   }
@@ -115,8 +116,4 @@ export function applyStartAtSignIn(
   }
   log(`start at sign-in was not ${change}: the OS reports otherwise`);
   return 'refused';
-}
-
-function classOf(error: unknown): string {
-  return error instanceof Error ? error.name : 'error';
 }

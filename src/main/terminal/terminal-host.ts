@@ -16,8 +16,8 @@ import {
   QUITTING,
   START_FAILED,
 } from '../../bridge/terminal/refusals.ts';
-import { failureClass } from '../../executor/contract/envelope.ts';
 import { pathsOverlap } from '../../foundation/paths/path-keys.ts';
+import { failureClass } from '../../foundation/text/failures.ts';
 import { randomHex } from '../../foundation/text/random-hex.ts';
 import { PtyRefusal, type ShellPty } from './shell-pty.ts';
 import { createTerminalPolicy, type TerminalPlace, type TerminalPolicyDeps } from './terminal-policy.ts';
