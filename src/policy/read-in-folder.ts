@@ -6,16 +6,16 @@ import { entriesOnWay, isWithin, toGrantRelative } from '../foundation/paths/pat
 import { grantPath, resolveInGrant, stillNames } from './path-verdict.ts';
 
 /** What a reader gives; with `opened`, the path is checked again to name the file that was read. */
-export type FolderRead = { opened?: FileIdentity };
+export type IdentifiedRead = { opened?: FileIdentity };
 
-export type FolderReadOutcome<Read extends FolderRead> =
+export type FolderReadOutcome<Read extends IdentifiedRead> =
   | { result: Omit<Read, 'opened'> }
   /** `link`: the first link on the way that leads out of the folder. */
   | { refused: 'outside'; link: string | null }
   | { refused: 'changed' };
 
 /** Reads a relative path of a shared folder through the path verdict, and checks afterwards that it still holds. */
-export async function readInFolderOutcome<Read extends FolderRead>(
+export async function readInFolderOutcome<Read extends IdentifiedRead>(
   folder: string,
   relative: string,
   read: (absolute: string) => Promise<Read>,
@@ -32,7 +32,7 @@ export async function readInFolderOutcome<Read extends FolderRead>(
 }
 
 /** The same, with null for every refusal. */
-export async function readInFolder<Read extends FolderRead>(
+export async function readInFolder<Read extends IdentifiedRead>(
   folder: string,
   relative: string,
   read: (absolute: string) => Promise<Read>,
@@ -56,7 +56,7 @@ export async function firstLinkOnWay(root: string, relative: string): Promise<st
 }
 
 /** Reads a folder's settings file; `unreadable` makes the record that says why it was not used. */
-export async function readFolderSettingsFile<Read extends FolderRead, Unreadable>(
+export async function readFolderSettingsFile<Read extends IdentifiedRead, Unreadable>(
   folder: string,
   relative: string,
   read: (absolute: string) => Promise<Read>,

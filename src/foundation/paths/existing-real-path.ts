@@ -11,9 +11,9 @@ import {
 } from './real-path-walk.ts';
 
 /** Runs one look at the file system; its own failure (out of time, say) ends the whole question. */
-export type FolderRead = <T>(look: () => Promise<T>) => Promise<T>;
+export type LookRunner = <T>(look: () => Promise<T>) => Promise<T>;
 
-const unbounded: FolderRead = look => look();
+const unbounded: LookRunner = look => look();
 
 /**
  * The real path of a path that exists whole on this computer, or null. Every look goes through `read`, because a
@@ -21,7 +21,7 @@ const unbounded: FolderRead = look => look();
  */
 export async function existingLocalRealpath(
   candidate: string,
-  read: FolderRead = unbounded,
+  read: LookRunner = unbounded,
   rules: PathRules = path,
 ): Promise<string | null> {
   if (reachesAnotherComputer(candidate)) return null;
