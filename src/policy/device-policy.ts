@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { isStringArray } from '../foundation/text/value-guards.ts';
+import { isStringArray, stringsOf } from '../foundation/text/value-guards.ts';
 import { type HttpHookPolicy, httpHookLimits, mergedHttpPolicy } from './http-hook-policy.ts';
 import { type McpServerRule, mcpRulesOf } from './mcp-rules.ts';
 import { regName } from './registry-listing.ts';
@@ -98,10 +98,10 @@ export function policyFrom(
   const folders = managedValue('allowedFolders');
   if (folders !== undefined) {
     const { isAbsolute } = windows ? path.win32 : path.posix;
-    policy.allowedFolders = [textsOf(folders).filter(isAbsolute)];
+    policy.allowedFolders = [stringsOf(folders).filter(isAbsolute)];
   }
   const allowedHosts = managedValue('networkAllowedDomains');
-  if (allowedHosts !== undefined) policy.networkAllowedDomains = textsOf(allowedHosts);
+  if (allowedHosts !== undefined) policy.networkAllowedDomains = stringsOf(allowedHosts);
   const deniedHosts = managedValue('networkDeniedDomains');
   if (deniedHosts !== undefined)
     policy.networkDeniedDomains = isStringArray(deniedHosts) ? deniedHosts : ['*'];
@@ -159,6 +159,3 @@ export function mergePolicies(policies: readonly DevicePolicy[]): DevicePolicy {
 }
 
 const isOn = (value: unknown) => value === 1 || value === true;
-
-const textsOf = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter(entry => typeof entry === 'string') : [];

@@ -23,3 +23,8 @@ export const unrefSchedule: Timers = {
   },
   clearTimeout: ordinaryTimers.clearTimeout,
 };
+
+/** Waits without keeping the process alive. */
+export function pause(ms: number): Promise<void> {
+  return new Promise(resolve => void unrefSchedule.setTimeout(resolve, ms));
+}

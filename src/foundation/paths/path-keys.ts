@@ -58,6 +58,10 @@ export const isSamePath = isSamePathOn(path);
 export const isWithin = isWithinOn(path);
 export const pathsOverlap = overlap(isWithin);
 
+/** Some folder of one list overlaps one of the other. */
+export const anyOverlap = (some: readonly string[], others: readonly string[]) =>
+  some.some(folder => others.some(other => pathsOverlap(folder, other)));
+
 // ── Paths as they are shown and walked ──────────────────────────────────────────────────────────────────
 
 /** The path inside the root with "/" separators, "." for the root itself, null outside it. */

@@ -1,3 +1,4 @@
+import { pause } from '../async/timers.ts';
 import { processAlive } from './process-state.ts';
 import { type KillFunction, sendSignal, systemKill } from './process-steps.ts';
 
@@ -19,13 +20,7 @@ export interface GentleStopOptions {
 
 /** Asks processes to end, and kills those that still run when the grace is over. */
 export async function stopProcessesAsync(pids: readonly number[], options: GentleStopOptions): Promise<void> {
-  const {
-    graceMs,
-    kill = systemKill,
-    now = Date.now,
-    sleep = sleepUnref,
-    isSame = async () => true,
-  } = options;
+  const { graceMs, kill = systemKill, now = Date.now, sleep = pause, isSame = async () => true } = options;
 
   for (const pid of pids) if (await isSame(pid)) sendSignal(kill, pid, 'SIGTERM');
   const end = now() + graceMs;
@@ -95,8 +90,4 @@ export function awaitGroupStopSync(
     if (waitedFor.size === 0 || performance.now() >= end) return stopped;
     Atomics.wait(cell, 0, 0, BLOCKING_LOOK_AGAIN_MS);
   }
-}
-
-function sleepUnref(ms: number): Promise<void> {
-  return new Promise(resolve => setTimeout(resolve, ms).unref());
 }

@@ -15,6 +15,11 @@ export function isStringArray(value: unknown): value is string[] {
   return Array.isArray(value) && value.every(entry => typeof entry === 'string');
 }
 
+/** The texts in a list, passing over all else; none when the value is no list. */
+export function stringsOf(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter(entry => typeof entry === 'string') : [];
+}
+
 /** The system's code of a failure ("ENOENT", "EACCES"), or undefined when it carries none. */
 export function errorCode(failure: unknown): string | undefined {
   const code = failure instanceof Error && 'code' in failure ? failure.code : undefined;

@@ -1,4 +1,4 @@
-import { unrefSchedule } from '../../foundation/async/timers.ts';
+import { pause } from '../../foundation/async/timers.ts';
 import type { ProcessStarts } from '../../foundation/processes/process-state.ts';
 import { STOP_RETRY_MAX_MS, STOP_RETRY_MS } from '../../foundation/processes/unconfirmed-groups.ts';
 
@@ -116,7 +116,7 @@ export function createCommandStops(deps: CommandStopsDeps) {
       if (who === 'another') return true;
       if (who === 'command') return deps.stopTree(pid).catch(() => false);
       deps.log(`device command ${pid} not stopped yet: the process there now is not known to be it`);
-      await new Promise<void>(resolve => unrefSchedule.setTimeout(resolve, wait));
+      await pause(wait);
       starts = await startsOf([pid]);
     }
   }

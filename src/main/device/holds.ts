@@ -1,6 +1,6 @@
 import { MAX_ADDED_FOLDERS } from '../../bridge/files/contract.ts';
 import { HOLD_ID, SESSION_KEY, type WriteHold } from '../../executor/contract/messages.ts';
-import { pathsOverlap } from '../../foundation/paths/path-keys.ts';
+import { anyOverlap } from '../../foundation/paths/path-keys.ts';
 import { isRecord, isStringArray } from '../../foundation/text/value-guards.ts';
 
 /** Folders in which a command runs or a file is written. */
@@ -31,7 +31,7 @@ export function createHolds<Holder>({ writingIn, onReleased }: HoldsDeps) {
   function isFree({ id, kind, folders }: Hold): boolean {
     if (held.has(id) || folders.some(writingIn)) return false;
     return ![...held.values()].some(
-      ({ hold }) => (kind === 'write' || hold.kind === 'write') && overlap(hold.folders, folders),
+      ({ hold }) => (kind === 'write' || hold.kind === 'write') && anyOverlap(hold.folders, folders),
     );
   }
 
@@ -58,15 +58,12 @@ export function createHolds<Holder>({ writingIn, onReleased }: HoldsDeps) {
           .map(({ id }) => id),
       );
     },
-    anyIn: (root: string) => [...held.values()].some(({ hold }) => overlap(hold.folders, [root])),
+    anyIn: (root: string) => [...held.values()].some(({ hold }) => anyOverlap(hold.folders, [root])),
     sessions: () => [...held.values()].flatMap(({ hold }) => hold.session ?? []),
   };
 }
 
 export type Holds<Holder> = ReturnType<typeof createHolds<Holder>>;
-
-const overlap = (some: readonly string[], others: readonly string[]) =>
-  some.some(folder => others.some(other => pathsOverlap(folder, other)));
 
 /** What a command asks to have for itself, or null when it names no folder properly. */
 export function commandHoldFrom(value: unknown): Hold | null {

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { writeFileAtomicallySync } from '../../foundation/files/atomic-write-sync.ts';
-import { errorCode, isRecord, isStringArray } from '../../foundation/text/value-guards.ts';
+import { errorCode, isRecord, isStringArray, stringsOf } from '../../foundation/text/value-guards.ts';
 import type { BypassStore } from '../../policy/held-bypass-record.ts';
 import type { SettingsRecord } from './settings-record.ts';
 
@@ -62,7 +62,7 @@ export function createBypassSettings({ record, revocationsFile, log }: BypassSet
 
   function turnOff(principal: string): boolean {
     const departs = mayHaveBypass(principal);
-    const left = (list: unknown) => (departs ? withLast(list, principal) : textsOf(list));
+    const left = (list: unknown) => (departs ? withLast(list, principal) : stringsOf(list));
     const saved = record.save(stored => ({
       bypass: without(stored.bypass, principal),
       bypassLeft: left(stored.bypassLeft),
@@ -78,7 +78,7 @@ export function createBypassSettings({ record, revocationsFile, log }: BypassSet
 
   function mayHaveBypass(principal: string): boolean {
     try {
-      return textsOf(record.readOrThrow().bypass).includes(principal);
+      return stringsOf(record.readOrThrow().bypass).includes(principal);
     } catch {
       return true;
     }
@@ -88,12 +88,12 @@ export function createBypassSettings({ record, revocationsFile, log }: BypassSet
     bypass(principal) {
       const revocations = readRevocations();
       if (!revocations || revocations.bypassOff.includes(principal)) return false;
-      return textsOf(record.read().bypass).includes(principal);
+      return stringsOf(record.read().bypass).includes(principal);
     },
     bypassLeft(principal) {
       const revocations = readRevocations();
       if (!revocations || revocations.bypassLeft.includes(principal)) return true;
-      return textsOf(record.read().bypassLeft).includes(principal);
+      return stringsOf(record.read().bypassLeft).includes(principal);
     },
     setBypass: (principal, on) => (on ? turnOn(principal) : turnOff(principal)),
   };
@@ -105,7 +105,5 @@ function revocationsFrom(value: unknown): Revocations | null {
   return isStringArray(bypassOff) && isStringArray(bypassLeft) ? { bypassOff, bypassLeft } : null;
 }
 
-const textsOf = (list: unknown): string[] =>
-  Array.isArray(list) ? list.filter(entry => typeof entry === 'string') : [];
-const without = (list: unknown, principal: string) => textsOf(list).filter(entry => entry !== principal);
+const without = (list: unknown, principal: string) => stringsOf(list).filter(entry => entry !== principal);
 const withLast = (list: unknown, principal: string) => [...without(list, principal), principal];

@@ -1,5 +1,6 @@
 import { visibleFileName } from '../../bridge/visible-text.ts';
 import { oneAtATime } from '../../foundation/async/one-at-a-time.ts';
+import { pause } from '../../foundation/async/timers.ts';
 import { failureMessage } from '../../foundation/text/failures.ts';
 import type { BypassRecord } from '../../policy/held-bypass-record.ts';
 import { bypassRecorded } from '../../policy/policy-views.ts';
@@ -86,7 +87,7 @@ export function createCopyEndings({ files, gates, copies, questions, policy, byp
   /** False when the ending no longer matters. Waits outside the queue, and through a quit that may be cancelled. */
   async function atRest({ copy, owner }: CopyEnding): Promise<boolean> {
     do {
-      await new Promise(resolve => setTimeout(resolve, COPY_RETRY_MS).unref());
+      await pause(COPY_RETRY_MS);
       if (files.principalOf(owner) !== copy.principal || !recorded(copy)) return false;
     } while (gates.foldersBusy([copy.root, copy.origin]));
     return true;

@@ -1,4 +1,4 @@
-import { pathsOverlap } from '../../foundation/paths/path-keys.ts';
+import { anyOverlap } from '../../foundation/paths/path-keys.ts';
 
 interface FolderHold {
   roots: readonly string[];
@@ -55,16 +55,12 @@ export function createFolderHolds(commandRunningIn: (root: string) => boolean) {
   }
 
   function holdOver(roots: readonly string[]): FolderHold | undefined {
-    return [...holds].find(hold => overlap(hold.roots, roots));
+    return [...holds].find(hold => anyOverlap(hold.roots, roots));
   }
 
   function disturb(roots: readonly string[]): void {
-    for (const look of looks) if (overlap(roots, [look.root])) look.disturbed = true;
+    for (const look of looks) if (anyOverlap(roots, [look.root])) look.disturbed = true;
   }
 
   return { holdFolders, whenAtRest, writingIn: (root: string) => holdOver([root]) !== undefined };
-}
-
-function overlap(some: readonly string[], others: readonly string[]): boolean {
-  return some.some(root => others.some(other => pathsOverlap(root, other)));
 }

@@ -1,8 +1,7 @@
 import { createHash } from 'node:crypto';
 import { filesPrincipalFromUserInfo, parsePrincipal } from '../../bridge/principal-key.ts';
+import { sendWithBearer } from '../../foundation/http/bearer-requests.ts';
 import { isSecureApiBase } from '../../foundation/http/secure-origin.ts';
-
-const REQUEST_TIMEOUT_MS = 15_000;
 
 /**
  * Given with a null key when the window goes on claiming a sign-in that is not proven: nobody may act there, but
@@ -73,21 +72,17 @@ export interface PrincipalOfBearerDeps {
   /** The sign-in server's. */
   origin: string;
   fetch: typeof fetch;
-  timeoutMs?: number;
 }
 
 /** Asks the sign-in server whose token it is. Null also for every failure. */
 export async function principalOfBearer(
-  { origin, fetch, timeoutMs = REQUEST_TIMEOUT_MS }: PrincipalOfBearerDeps,
+  { origin, fetch }: PrincipalOfBearerDeps,
   token: string,
 ): Promise<string | null> {
   if (!isSecureApiBase(origin)) return null;
   try {
-    const response = await fetch(new URL('/connect/userinfo', origin), {
-      headers: { Authorization: `Bearer ${token}`, Accept: 'application/json' },
-      redirect: 'manual',
-      signal: AbortSignal.timeout(timeoutMs),
-    });
+    const { href } = new URL('/connect/userinfo', origin);
+    const response = await sendWithBearer(fetch, 'GET', href, token);
     return response.ok ? parsePrincipal(filesPrincipalFromUserInfo(await response.json())) : null;
   } catch {
     return null;

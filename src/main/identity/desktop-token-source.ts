@@ -2,6 +2,7 @@ import { boundedCall } from '../../foundation/async/bounded-call.ts';
 import { createKeyedSingleFlight } from '../../foundation/async/single-flight.ts';
 import { timeLimit } from '../../foundation/async/time-limit.ts';
 import { REQUEST_TIMEOUT_MS } from '../../foundation/http/bearer-requests.ts';
+import { isDeadlineFailure } from '../../foundation/http/http-error.ts';
 import type { Cookie } from '../../platform/contract.ts';
 import { type DesktopToken, identityOf, tokenExpiresAt } from './access-token.ts';
 import { DEVICE_COOKIE, SESSION_COOKIE } from './auth-cookies.ts';
@@ -162,7 +163,7 @@ export function createDesktopTokenSource(deps: DesktopTokenSourceDeps) {
   function retrySignal(given: AbortSignal | null | undefined): AbortSignal | null | 'stopped' {
     if (!given) return null;
     if (!given.aborted) return timeLimit(timeoutMs, given);
-    return isTimeout(given.reason) ? timeLimit(timeoutMs) : 'stopped';
+    return isDeadlineFailure(given.reason) ? timeLimit(timeoutMs) : 'stopped';
   }
 
   return Object.assign(token, { forget, signOut, principalChanged, fetch: fetchWithRetry });
@@ -172,5 +173,3 @@ function isOfSamePerson(accessToken: string, { userId, customerId }: DesktopToke
   const person = identityOf(accessToken);
   return person?.userId === userId && person.customerId === customerId;
 }
-
-const isTimeout = (reason: unknown) => reason instanceof Error && reason.name === 'TimeoutError';

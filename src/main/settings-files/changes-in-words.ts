@@ -2,7 +2,7 @@ import type { JsonValue, SettingsSection } from '../../bridge/settings-files/con
 import { visibleName } from '../../bridge/visible-text.ts';
 import { canonicalJson } from '../../foundation/text/canonical-json.ts';
 import { cappedText } from '../../foundation/text/text.ts';
-import { isRecord } from '../../foundation/text/value-guards.ts';
+import { isRecord, stringsOf } from '../../foundation/text/value-guards.ts';
 import { DEFAULT_LSP_TIMEOUT_MS } from '../../settings/lsp-servers.ts';
 import { mcpServerTransport } from '../../settings/mcp-servers.ts';
 import type { PermissionDecision } from '../../settings/permission-rules.ts';
@@ -70,8 +70,7 @@ function permissionChanges(stored: JsonValue | undefined, next: JsonValue): stri
 }
 
 function rulesOf(section: JsonValue | undefined, decision: PermissionDecision): string[] {
-  const rules = memberOf(section, decision);
-  return Array.isArray(rules) ? rules.filter(rule => typeof rule === 'string') : [];
+  return stringsOf(memberOf(section, decision));
 }
 
 // ── Hooks ───────────────────────────────────────────────────────────────────────────────────────────────

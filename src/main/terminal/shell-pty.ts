@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { START_FAILED } from '../../bridge/terminal/refusals.ts';
+import { pause } from '../../foundation/async/timers.ts';
 import type { MacSignatures } from '../../foundation/files/mac-signatures.ts';
 import { killTreeAsync } from '../../foundation/processes/process-tree.ts';
 import { killTerminalSession } from '../../foundation/processes/terminal-session.ts';
@@ -156,6 +157,6 @@ function hangUpOnWindows(terminal: PtyTerminal): () => Promise<void> {
     } catch {
       // It ends on its own, or is given up below.
     }
-    await Promise.race([exited, new Promise(resolve => setTimeout(resolve, WINDOWS_EXIT_MS).unref())]);
+    await Promise.race([exited, pause(WINDOWS_EXIT_MS)]);
   };
 }

@@ -43,6 +43,8 @@ const NET_ERROR_TEXT = new Map([
   ['ERR_FILE_NOT_FOUND', 'The page could not be found'],
 ]);
 
+export const humanizeNetErrorName = (name: string) => NET_ERROR_TEXT.get(name);
+
 const HTTP_STATUS_TEXT = new Map([
   [500, 'Internal Server Error'],
   [501, 'Not Implemented'],
@@ -64,6 +66,8 @@ const HTTP_STATUS_TEXT = new Map([
   [526, 'Invalid SSL Certificate'],
   [530, 'Origin DNS Error'],
 ]);
+
+export const humanizeHttpStatusText = (status: number) => HTTP_STATUS_TEXT.get(status);
 
 const LEADING_NET_ERROR = /^\s*(?:[A-Za-z0-9]*(?:Error|Exception):\s*)?(?:net::)?(ERR_[A-Z0-9_]{1,48})\b/;
 
@@ -118,14 +122,6 @@ export function describeLoadUrlRejection(error: unknown): string {
 export function describeHttpFailure(status: number): string {
   const phrase = humanizeHttpStatusText(status);
   return phrase === undefined ? `HTTP ${status}` : `HTTP ${status} ${phrase}`;
-}
-
-export function humanizeNetErrorName(name: string): string | undefined {
-  return NET_ERROR_TEXT.get(name);
-}
-
-export function humanizeHttpStatusText(status: number): string | undefined {
-  return HTTP_STATUS_TEXT.get(status);
 }
 
 function inWords(name: string): string {
