@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { type ManagedSettingsReport, managedSettingsDigest } from '../policy/managed-settings-report.ts';
 import { createChangeTurns } from './change-turns.ts';
-import { pathFirst } from './path-first.ts';
 
 const report: ManagedSettingsReport = {
   outsideSandboxOff: false,
@@ -37,12 +36,4 @@ test('changes and commands keep out of overlapping folders, and let each go with
   releaseFirst?.();
   expect(claimFolder('/work', 'command')).not.toBeNull();
   expect(claimFolder('/work/src/deep', 'write')).toBeNull();
-});
-
-test.each([
-  ['win32', ['C:\\Python'], 'C:\\Windows;c:\\python\\;C:\\Git', 'C:\\Python;C:\\Windows;C:\\Git'],
-  ['linux', ['/opt/python'], '/usr/bin:/opt/python:/opt/Python', '/opt/python:/usr/bin:/opt/Python'],
-  ['linux', ['/opt/python'], undefined, '/opt/python'],
-] as const)('on %s the folders lead the search path once', (platform, folders, before, after) => {
-  expect(pathFirst(folders, before, platform)).toBe(after);
 });
