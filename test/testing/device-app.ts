@@ -7,13 +7,13 @@ import { createTestBrowser } from '../../local-services/testing/test-computer.ts
 import { DEVICE_CHANNELS, type DeviceState } from '../../src/bridge/device/contract.ts';
 import { createDeviceSettings } from '../../src/main/device/settings.ts';
 import { noFolderBranches } from '../../src/main/folders/files-host.ts';
-import { type FolderHub, wireFolders } from '../../src/main/folders/files-wiring.ts';
 import { noSeparateCopies } from '../../src/main/folders/separate-copies.ts';
 import { createPageSession } from '../../src/main/identity/testing/page-session.ts';
 import { createCopySteps } from '../../src/main/quit/copy-steps.ts';
 import { createQuitSequence } from '../../src/main/quit/quit-sequence.ts';
 import { createPageSenders } from '../../src/main/requests/page-senders.ts';
 import { wireDeviceHost } from '../../src/main/wiring/wire-device-host.ts';
+import { type FolderHub, wireFolders } from '../../src/main/wiring/wire-folders.ts';
 import { wireIdentity } from '../../src/main/wiring/wire-identity.ts';
 import type { HelperProcess } from '../../src/platform/contract.ts';
 import { createHelperProcesses } from '../../src/platform/system/helper-processes.ts';

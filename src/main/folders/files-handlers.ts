@@ -13,8 +13,11 @@ import { membersOf } from '../../bridge/plain-data.ts';
 import { parsePrincipal } from '../../bridge/principal-key.ts';
 import type { SenderFrame } from '../../platform/contract.ts';
 import type { PageSenders } from '../requests/page-senders.ts';
-import type { FolderHub } from './files-wiring.ts';
-import type { FolderFlows, PageQuestions } from './folder-flows-contract.ts';
+import type { ConversationFolderStore } from './conversation-folder-store.ts';
+import type { FilesHost } from './files-host-contract.ts';
+import type { PageRegistrations } from './files-windows.ts';
+import type { FilesWindows, FolderFlows, PageQuestions } from './folder-flows-contract.ts';
+import type { FilesPrincipalBinding } from './window-principal-binding.ts';
 
 const NO_STATE: FilesState = { ready: false, grants: [] };
 const NOT_HERE = refusal('HOST_UNAVAILABLE', 'Not available here.');
@@ -22,7 +25,12 @@ const NOT_OPENED = refusal('INVALID_ARGUMENTS', 'That file cannot be opened here
 
 export interface FilesHandlersDeps {
   senders: Pick<PageSenders, 'handleOwned'>;
-  folders: Pick<FolderHub, 'files' | 'windows' | 'binding' | 'remembered'>;
+  folders: {
+    files: Pick<FilesHost, 'getState' | 'principalOf' | 'call'>;
+    windows: Pick<FilesWindows, 'trackFilesOwner'> & PageRegistrations;
+    binding: Pick<FilesPrincipalBinding, 'bind'>;
+    remembered: Pick<ConversationFolderStore, 'folders'>;
+  };
   questions: Pick<PageQuestions, 'listen' | 'answer'>;
   flows: FolderFlows;
 }

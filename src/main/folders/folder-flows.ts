@@ -61,3 +61,11 @@ export function createFolderFlows({ platform, folders, asks, ...services }: Fold
   };
   return { flows, questions, ownFolders };
 }
+
+/** The organization's policy changed: conversations whose folders wait for it get them back once it is read. */
+export async function enforceFolderPolicy(
+  files: Pick<FilesHost, 'enforcePolicy'>,
+  flows: Pick<FolderFlows, 'restoreOnceRead'>,
+): Promise<void> {
+  for (const { owner, sessionId } of await files.enforcePolicy()) flows.restoreOnceRead(owner, sessionId);
+}

@@ -16,7 +16,6 @@ import { claimMachine, machineHolder, WINDOWS_SANDBOX_PORT } from '../device/mac
 import { handleDeviceRequests } from '../device/page-requests.ts';
 import { pruneSessionDirs } from '../device/prune-session-dirs.ts';
 import type { DeviceSettings } from '../device/settings.ts';
-import type { FolderHub } from '../folders/files-wiring.ts';
 import { createDeviceKeyStore } from '../identity/device-key.ts';
 import { registerThisComputer } from '../identity/device-registration.ts';
 import { createLog, logWarning } from '../log.ts';
@@ -24,6 +23,7 @@ import type { QuitSequence } from '../quit/quit-sequence.ts';
 import type { PageSenders } from '../requests/page-senders.ts';
 import { forkHelper } from '../start/fork-helper.ts';
 import type { Startup } from '../start/startup.ts';
+import type { FolderHub } from './wire-folders.ts';
 import type { Identity } from './wire-identity.ts';
 
 export interface DeviceWiringDeps {

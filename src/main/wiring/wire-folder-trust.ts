@@ -4,9 +4,9 @@ import { scanFolder } from '../folder-trust/folder-scan.ts';
 import { handleFolderTrustRequests } from '../folder-trust/folder-trust-handlers.ts';
 import { createFolderTrustHost, type FolderTrustHost } from '../folder-trust/folder-trust-host.ts';
 import type { AllowedOwnFolders } from '../folders/allowed-own-folders.ts';
-import type { FolderHub } from '../folders/files-wiring.ts';
 import { windowGrant } from '../folders/folder-flow.ts';
 import type { PageSenders } from '../requests/page-senders.ts';
+import type { FolderHub } from './wire-folders.ts';
 
 export interface FolderTrustWiringDeps {
   /** The home folder of the account that the app runs under. */

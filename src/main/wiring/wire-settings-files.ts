@@ -1,12 +1,12 @@
 import type { Windows } from '../../platform/contract.ts';
 import type { FolderTrustHost } from '../folder-trust/folder-trust-host.ts';
 import type { AllowedOwnFolders } from '../folders/allowed-own-folders.ts';
-import type { FolderHub } from '../folders/files-wiring.ts';
 import type { PageSenders } from '../requests/page-senders.ts';
 import { handleSettingsFilesRequests, settingsFoldersOf } from '../settings-files/settings-files-handlers.ts';
 import { createSettingsFilesHost } from '../settings-files/settings-files-host.ts';
 import { createSettingsPages } from '../settings-files/settings-pages.ts';
 import type { NativeDialogs } from '../window/native-dialogs.ts';
+import type { FolderHub } from './wire-folders.ts';
 
 export interface SettingsFilesWiringDeps {
   /** The home folder of the account that the app runs under. */

@@ -5,7 +5,6 @@ import type { Platform } from '../../platform/contract.ts';
 import type { DevicePolicy } from '../../policy/device-policy.ts';
 import type { BypassRecord } from '../../policy/held-bypass-record.ts';
 import type { DeviceSettings } from '../device/settings.ts';
-import type { FolderHub } from '../folders/files-wiring.ts';
 import { windowGrant } from '../folders/folder-flow.ts';
 import { createLog } from '../log.ts';
 import type { QuitSequence } from '../quit/quit-sequence.ts';
@@ -16,6 +15,7 @@ import { type PtyBuild, spawnCheckedPty } from '../terminal/shell-pty.ts';
 import { handleTerminalRequests } from '../terminal/terminal-handlers.ts';
 import { createTerminalHost, type TerminalHost } from '../terminal/terminal-host.ts';
 import type { RunOnDevice } from '../terminal/typed-commands.ts';
+import type { FolderHub } from './wire-folders.ts';
 
 export interface TerminalWiringDeps {
   platform: { app: Pick<Platform['app'], 'platform' | 'arch' | 'packaged' | 'resourcesPath'> };

@@ -1,28 +1,27 @@
-import { randomBytes } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { FILES_CHANNELS } from '../../bridge/files/contract.ts';
 import { isFolder } from '../../foundation/paths/file-probes.ts';
+import { randomHex } from '../../foundation/text/random-hex.ts';
 import type { Platform } from '../../platform/contract.ts';
 import type { DevicePolicy } from '../../policy/device-policy.ts';
 import { statIdentified } from '../../policy/path-verdict.ts';
+import { createApplyPrincipal, type PrincipalChange } from '../folders/apply-principal.ts';
+import { createBoundedFolderReads } from '../folders/bounded-folder-read.ts';
+import { createConversationFolderStore } from '../folders/conversation-folder-store.ts';
+import { createEverGrantedStore, everGrantedWith } from '../folders/ever-granted-store.ts';
+import { createFilesChildSpawner } from '../folders/files-child.ts';
+import { createFilesHost, type FolderBranches } from '../folders/files-host.ts';
+import { createFilesWindows } from '../folders/files-windows.ts';
+import type { PageQuestions, StepGates } from '../folders/folder-flows-contract.ts';
+import type { SeparateCopies } from '../folders/separate-copies.ts';
+import { createStepGates } from '../folders/step-gates.ts';
+import { createFilesPrincipalBinding, principalOfBearer } from '../folders/window-principal-binding.ts';
 import { createLog, logWarning } from '../log.ts';
 import type { CopySteps } from '../quit/copy-steps.ts';
 import type { PageSenders } from '../requests/page-senders.ts';
 import { forkHelper } from '../start/fork-helper.ts';
-import { createApplyPrincipal, type PrincipalChange } from './apply-principal.ts';
-import { createBoundedFolderReads } from './bounded-folder-read.ts';
-import { createConversationFolderStore } from './conversation-folder-store.ts';
-import { createEverGrantedStore, everGrantedWith } from './ever-granted-store.ts';
-import { createFilesChildSpawner } from './files-child.ts';
-import { createFilesHost, type FolderBranches } from './files-host.ts';
-import type { FilesHost } from './files-host-contract.ts';
-import { createFilesWindows } from './files-windows.ts';
-import type { FolderFlows, PageQuestions, StepGates } from './folder-flows-contract.ts';
-import type { SeparateCopies } from './separate-copies.ts';
-import { createStepGates } from './step-gates.ts';
-import { createFilesPrincipalBinding, principalOfBearer } from './window-principal-binding.ts';
 
 export interface FolderWiringDeps {
   platform: Pick<Platform, 'app' | 'helpers'>;
@@ -68,7 +67,7 @@ export function wireFolders(deps: FolderWiringDeps) {
     }),
     realpath,
     stat: statIdentified,
-    randomId: () => randomBytes(16).toString('hex'),
+    randomId: () => randomHex(16),
     pathToFileUrl: place => pathToFileURL(place).href,
     commandRunningIn: device.commandRunningIn,
     // A conversation in a separate copy is grouped with the folder that the copy was made from.
@@ -114,14 +113,6 @@ export function wireFolders(deps: FolderWiringDeps) {
   });
 
   return { files, remembered, gates, binding, windows, copies };
-}
-
-/** The organization's policy changed: conversations whose folders wait for it get them back once it is read. */
-export async function enforceFolderPolicy(
-  files: Pick<FilesHost, 'enforcePolicy'>,
-  flows: Pick<FolderFlows, 'restoreOnceRead'>,
-): Promise<void> {
-  for (const { owner, sessionId } of await files.enforcePolicy()) flows.restoreOnceRead(owner, sessionId);
 }
 
 function forkFilesServer(platform: Pick<Platform, 'app' | 'helpers'>) {

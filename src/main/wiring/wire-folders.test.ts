@@ -8,14 +8,14 @@ import { FILES_CHANNELS, type FilesCallRequest, type FilesState } from '../../br
 import { createHelperProcesses } from '../../platform/system/helper-processes.ts';
 import { createRecordedPlatform } from '../../platform/testing/recorded-platform.ts';
 import { resolveDesktopOrigins } from '../../policy/origins.ts';
+import { handleFilesRequests } from '../folders/files-handlers.ts';
+import { noFolderBranches } from '../folders/files-host.ts';
+import type { FolderFlows } from '../folders/folder-flows-contract.ts';
+import { noSeparateCopies } from '../folders/separate-copies.ts';
+import { buildFilesServer } from '../folders/testing/built-files-server.ts';
 import { createCopySteps } from '../quit/copy-steps.ts';
 import { createPageSenders } from '../requests/page-senders.ts';
-import { handleFilesRequests } from './files-handlers.ts';
-import { noFolderBranches } from './files-host.ts';
-import { type FolderHub, wireFolders } from './files-wiring.ts';
-import type { FolderFlows } from './folder-flows-contract.ts';
-import { noSeparateCopies } from './separate-copies.ts';
-import { buildFilesServer } from './testing/built-files-server.ts';
+import { type FolderHub, wireFolders } from './wire-folders.ts';
 
 const MARA = '2101:3101:31';
 const INES = '2203:3203:47';
