@@ -7,7 +7,7 @@ import { privateSessionDir } from './private-session-dir.ts';
 
 let folder: string;
 beforeAll(() => {
-  folder = realpathSync(mkdtempSync(join(tmpdir(), 'private-session-')));
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'larkpin-private-session-')));
 });
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 

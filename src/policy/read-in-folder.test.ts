@@ -22,7 +22,7 @@ const settings = (relative: string, reader = read) =>
   readFolderSettingsFile(folder, relative, reader, (subject, why) => `${subject} ${why}`);
 
 beforeEach(() => {
-  top = realpathSync(mkdtempSync(join(tmpdir(), 'read-in-folder-')));
+  top = realpathSync(mkdtempSync(join(tmpdir(), 'larkpin-read-in-folder-')));
   folder = at('shared');
   for (const name of ['shared/sub', 'shared/real', 'outside']) mkdirSync(at(name), { recursive: true });
   for (const name of ['shared/real/x.json', 'outside/x.json']) writeFileSync(at(name), name);

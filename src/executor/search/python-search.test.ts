@@ -47,7 +47,7 @@ const malformed = Buffer.from([0xef, 0xbb, 0xbf, 0x61, 0xff, 0xe2, 0x82, 0x0a, 0
 let root: string;
 
 beforeAll(() => {
-  root = realpathSync(mkdtempSync(join(tmpdir(), 'search-')));
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'larkpin-search-')));
   const texts = sample(content, 80, 1);
   for (const [index, names] of sample(path, 80, 2).entries()) {
     try {

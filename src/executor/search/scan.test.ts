@@ -20,7 +20,7 @@ import { searchRoot } from './search-root.ts';
 let top: string;
 let ws: string;
 beforeEach(() => {
-  top = realpathSync(mkdtempSync(join(tmpdir(), 'scan-')));
+  top = realpathSync(mkdtempSync(join(tmpdir(), 'larkpin-scan-')));
   ws = join(top, 'ws');
   mkdirSync(ws);
 });

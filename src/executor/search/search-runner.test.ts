@@ -11,7 +11,7 @@ let ws: string;
 let runner: SearchRunner;
 
 beforeAll(async () => {
-  ws = realpathSync(mkdtempSync(join(tmpdir(), 'runner-')));
+  ws = realpathSync(mkdtempSync(join(tmpdir(), 'larkpin-runner-')));
   writeFileSync(join(ws, 'a'), `${'a'.repeat(60)}\nb\n`);
   const entry = fileURLToPath(new URL('../../entries/search-worker.ts', import.meta.url));
   const options = { bundle: true, platform: 'node', format: 'cjs', target: 'node20', write: false } as const;

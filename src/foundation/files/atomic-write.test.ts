@@ -20,7 +20,7 @@ import { createJsonFileStore } from './json-file-store.ts';
 let folder: string;
 let target: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'atomic-write-'));
+  folder = mkdtempSync(join(tmpdir(), 'larkpin-atomic-write-'));
   target = join(folder, 'target');
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));

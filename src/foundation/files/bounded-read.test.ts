@@ -23,7 +23,7 @@ const write = (name: string, data: string | Buffer) => {
 };
 
 beforeAll(() => {
-  folder = mkdtempSync(join(tmpdir(), 'bounded-read-'));
+  folder = mkdtempSync(join(tmpdir(), 'larkpin-bounded-read-'));
   write('ten', '0123456789');
   write('latin', Buffer.from('caf\xe9', 'latin1'));
   write('marked', '\ufefftext');

@@ -30,7 +30,7 @@ const WRITER = `
 let top: string;
 let writer: string;
 beforeAll(async () => {
-  top = mkdtempSync(join(tmpdir(), 'killed-while-writing-'));
+  top = mkdtempSync(join(tmpdir(), 'larkpin-killed-while-writing-'));
   writer = join(top, 'writer.mjs');
   await build({
     stdin: { contents: WRITER, resolveDir: import.meta.dirname, loader: 'ts' },

@@ -17,7 +17,7 @@ import { isSetAside, removeSetAside, setAside } from './private-folders.ts';
 let folder: string;
 const at = (name: string) => join(folder, name);
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'private-folders-'));
+  folder = mkdtempSync(join(tmpdir(), 'larkpin-private-folders-'));
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 

@@ -10,7 +10,7 @@ const at = (...names: string[]) => join(root, ...names);
 const names = (entries: Dirent[] | null) => entries?.map(entry => entry.name).sort();
 
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), 'walk-tree-'));
+  root = mkdtempSync(join(tmpdir(), 'larkpin-walk-tree-'));
   for (const folder of ['a/inner', 'b']) mkdirSync(at(folder), { recursive: true });
   writeFileSync(at('file'), '');
   writeFileSync(at('a/inner/deep'), '');

@@ -20,7 +20,7 @@ let top: string;
 const at = (...names: string[]) => join(top, ...names);
 
 beforeAll(() => {
-  top = realpathSync(mkdtempSync(join(tmpdir(), 'real-path-')));
+  top = realpathSync(mkdtempSync(join(tmpdir(), 'larkpin-real-path-')));
   for (const folder of ['real/deep', 'real/c', 'c', 'outside']) mkdirSync(at(folder), { recursive: true });
   writeFileSync(at('real/file.txt'), 'x');
   const links = {

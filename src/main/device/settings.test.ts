@@ -16,7 +16,7 @@ let logged: string[];
 let policy: DevicePolicy;
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'device-settings-'));
+  folder = mkdtempSync(join(tmpdir(), 'larkpin-device-settings-'));
   file = join(folder, 'data', 'device-settings.json');
   revocations = join(folder, 'data', 'device-revocations.json');
   logged = [];

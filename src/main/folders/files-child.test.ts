@@ -71,7 +71,7 @@ beforeAll(async () => {
 });
 afterAll(() => server.remove());
 beforeEach(() => {
-  folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'files-child-')));
+  folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'larkpin-files-child-')));
   children.length = 0;
 });
 afterEach(async () => {

@@ -18,7 +18,7 @@ const [FIRST, SECOND] = ['a'.repeat(32), 'b'.repeat(32)];
 
 let home = '';
 beforeEach(() => {
-  home = realpathSync(mkdtempSync(path.join(tmpdir(), 'files-host-')));
+  home = realpathSync(mkdtempSync(path.join(tmpdir(), 'larkpin-files-host-')));
 });
 afterEach(() => rmSync(home, { recursive: true }));
 

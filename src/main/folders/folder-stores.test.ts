@@ -13,7 +13,7 @@ let folder = '';
 let file = '';
 const log = () => {};
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), 'folder-stores-'));
+  folder = mkdtempSync(path.join(tmpdir(), 'larkpin-folder-stores-'));
   file = path.join(folder, 'data', 'store.json');
 });
 afterEach(() => rmSync(folder, { recursive: true }));

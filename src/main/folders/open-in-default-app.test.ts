@@ -8,7 +8,7 @@ let home = '';
 let opened: string[];
 let folders: Record<string, string>;
 beforeEach(() => {
-  home = realpathSync(mkdtempSync(path.join(tmpdir(), 'open-')));
+  home = realpathSync(mkdtempSync(path.join(tmpdir(), 'larkpin-open-')));
   for (const folder of ['app/docs', 'app/team', 'docs', 'team'])
     mkdirSync(path.join(home, folder), { recursive: true });
   for (const file of ['app/Plan.DOCX', 'app/docs/own.docx', 'docs/added.xlsx', 'team/a.pptx', 'app/run.sh'])

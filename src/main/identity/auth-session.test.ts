@@ -25,7 +25,7 @@ const { expirationDate: _, ...forThisRun } = { ...session, session: true };
 let folder: string;
 let warned: ReturnType<typeof vi.spyOn>;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'auth-session-'));
+  folder = mkdtempSync(join(tmpdir(), 'larkpin-auth-session-'));
   warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
 });
 afterEach(() => {

@@ -21,7 +21,7 @@ let keychain: Awaited<ReturnType<typeof createTestKeychain>>;
 beforeEach(async () => {
   services = await createLocalServices();
   page = await createPageSession(services, 'mara');
-  folder = mkdtempSync(join(tmpdir(), 'tokens-'));
+  folder = mkdtempSync(join(tmpdir(), 'larkpin-tokens-'));
   keychain = await createTestKeychain();
 });
 afterEach(async () => {

@@ -17,7 +17,7 @@ const TOMAS = '2102:3102:31';
 let dir: string;
 let keychain: Awaited<ReturnType<typeof createTestKeychain>>;
 beforeEach(async () => {
-  dir = join(mkdtempSync(join(tmpdir(), 'keys-')), 'device-keys');
+  dir = join(mkdtempSync(join(tmpdir(), 'larkpin-keys-')), 'device-keys');
   keychain = await createTestKeychain();
 });
 afterEach(() => rmSync(join(dir, '..'), { recursive: true }));

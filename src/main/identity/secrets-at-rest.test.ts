@@ -23,7 +23,7 @@ test('no key, token or sign-in cookie can be read in the data folder, the log or
   for (const level of ['log', 'warn', 'error'] as const) {
     vi.spyOn(console, level).mockImplementation((...values) => void written.push(values));
   }
-  const data = mkdtempSync(join(tmpdir(), 'data-'));
+  const data = mkdtempSync(join(tmpdir(), 'larkpin-data-'));
   const services = await createLocalServices();
   onTestFinished(async () => {
     vi.restoreAllMocks();

@@ -8,7 +8,7 @@ import { createLoginShellPath, pathBetween } from './login-shell-path.ts';
 
 let home: string;
 beforeEach(() => {
-  home = mkdtempSync(path.join(tmpdir(), 'login-shell-'));
+  home = mkdtempSync(path.join(tmpdir(), 'larkpin-login-shell-'));
 });
 afterEach(() => rmSync(home, { recursive: true }));
 

@@ -19,7 +19,7 @@ let pins: Record<string, PinTable>;
 const at = (key: string) => path.join(folder, key);
 
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), 'pty-files-'));
+  folder = mkdtempSync(path.join(tmpdir(), 'larkpin-pty-files-'));
   for (const key of FILES) {
     mkdirSync(path.dirname(at(key)), { recursive: true });
     writeFileSync(at(key), `as shipped: ${key}`);

@@ -14,7 +14,7 @@ describe.skipIf(process.platform === 'win32')('on a real disk', () => {
   const gateOver = (...execRoots: string[]) => createPersonExecGate({ platform: 'linux', execRoots });
 
   beforeAll(() => {
-    top = realpathSync(mkdtempSync(join(tmpdir(), 'person-exec-')));
+    top = realpathSync(mkdtempSync(join(tmpdir(), 'larkpin-person-exec-')));
     for (const folder of ['tools', 'project/bin', 'elsewhere']) mkdirSync(at(folder), { recursive: true });
     for (const program of ['tools/git', 'project/bin/git']) {
       writeFileSync(at(program), '#!/bin/sh\necho ran\n');

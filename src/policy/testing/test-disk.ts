@@ -19,7 +19,7 @@ export interface TestDisk extends JudgedDisk {
 
 /** A temporary folder of this computer, with real links. */
 export async function realDisk(tree: Tree): Promise<TestDisk> {
-  const home = await realpath(await mkdtemp(path.join(tmpdir(), 'judged-')));
+  const home = await realpath(await mkdtemp(path.join(tmpdir(), 'larkpin-judged-')));
   const disk: TestDisk = {
     home,
     pathRules: path.posix,

@@ -6,7 +6,7 @@ import { findRepositoryDefinitions, personSkillNames } from './find-definitions.
 
 let folder: string;
 beforeEach(() => {
-  folder = realpathSync(mkdtempSync(join(tmpdir(), 'definitions-')));
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'larkpin-definitions-')));
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 

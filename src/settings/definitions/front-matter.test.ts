@@ -33,7 +33,7 @@ test.each([
 });
 
 test('sends no more of a definition than its header, and nothing behind a link', async () => {
-  const folder = await realpath(mkdtempSync(join(tmpdir(), 'headers-')));
+  const folder = await realpath(mkdtempSync(join(tmpdir(), 'larkpin-headers-')));
   try {
     writeFileSync(join(folder, 'a.md'), '---\r\nname: a\r\n---\r\nprivate');
     writeFileSync(join(folder, 'long.md'), `---\n${'x'.repeat(9_000)}\n---\n`);

@@ -27,7 +27,7 @@ export function wireSettingsApp(
   desktop: Pick<Platform, 'requests' | 'windows' | 'dialogs'>,
   workspace: string,
 ) {
-  const home = realpathSync(mkdtempSync(join(tmpdir(), 'settings-app-')));
+  const home = realpathSync(mkdtempSync(join(tmpdir(), 'larkpin-settings-app-')));
   const folder = join(home, 'work', 'project');
   mkdirSync(folder, { recursive: true });
   const control = { policy: {} as DevicePolicy, principal: MARA as string | null };

@@ -18,7 +18,7 @@ export const GRANT = 'ab'.repeat(16);
 
 /** A folder that is shared, and at the same time the home of a person whose shell is an ordinary one. */
 export function createPersonFolder() {
-  const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'terminal-')));
+  const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'larkpin-terminal-')));
   vi.stubEnv('HOME', folder);
   vi.stubEnv('SHELL', '/bin/bash');
   writeFileSync(path.join(folder, '.bash_profile'), "PS1='ready> '\nbind 'set enable-bracketed-paste off'\n");
