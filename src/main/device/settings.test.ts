@@ -57,14 +57,19 @@ test('an unreadable file closes the computer to commands and is never written ov
   expect(logged).toEqual(['device settings were not saved: ELOOP']);
 });
 
-test.each(['{"commands":tr', '[]', 'null', '{"commands":"on"}'])('commands are off over %s', content => {
-  expect(openOver(content).commands()).toBe('off');
-});
+test.each(['{"commands":fa', '[]', 'null', '{"commands":"on"}'])(
+  'commands are off over %s, until the person turns them on',
+  content => {
+    const settings = openOver(content);
+    expect(settings.commands()).toBe('off');
+    expect(settings.setKeepAwake(false)).toBe(true);
+    expect([settings.commands(), settings.keepAwake()]).toEqual(['off', false]);
+    settings.setCommands(true);
+    expect(settings.commands()).toBe('on');
+  },
+);
 
-test('a change replaces a damaged file, and leaves alone what it does not know', () => {
-  expect(openOver('{"comm').setKeepAwake(false)).toBe(true);
-  expect(read()).toEqual({ keepAwake: false });
-
+test('a change leaves alone what it does not know', () => {
   openOver({ fromNextVersion: [1], outsideApprovals: ['rm'], keepAwake: true });
   expect(read()).toEqual({ fromNextVersion: [1], keepAwake: true });
 });

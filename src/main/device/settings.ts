@@ -3,7 +3,7 @@ import { type MarkTheme, markThemeFrom } from '../../bridge/device-switches/mark
 import { markScaleFrom } from '../../bridge/floating-mark/mark-scale.ts';
 import { shortcutFrom } from '../../bridge/floating-mark/shortcut.ts';
 import type { JsonRecord } from '../../foundation/files/json-file-store.ts';
-import { errorCode, isFiniteNumber, isRecord } from '../../foundation/text/value-guards.ts';
+import { isFiniteNumber, isRecord } from '../../foundation/text/value-guards.ts';
 import type { CommandsMode } from '../../policy/commands-mode.ts';
 import type { DevicePolicy } from '../../policy/device-policy.ts';
 import { policyHeld, policyOrHeld } from '../../policy/policy-views.ts';
@@ -34,14 +34,10 @@ export function createDeviceSettings({ file, policy, log }: DeviceSettingsDeps) 
 
   if (stored('outsideApprovals') !== undefined) save({});
 
-  /** The person's own choice. A file that is there and tells nothing may have held an "off". */
+  /** The person's own choice. */
   function chosen(): boolean {
-    try {
-      const { commands } = record.readOrThrow();
-      return commands === undefined || commands === true;
-    } catch (failure) {
-      return errorCode(failure) === 'ENOTDIR';
-    }
+    const commands = stored('commands');
+    return commands === undefined || commands === true;
   }
 
   const locked = () => managed().commands === 'off';
