@@ -48,12 +48,17 @@ export function wireIdentity({ platform, origins }: Pick<Startup, 'platform' | '
     isAuthHost: cookie => isCookieForHost(cookie, host),
     onFailure: reportFlushFailure({ host, reporter }),
   });
+  /** The sign-in whose cookie a new one takes the place of. */
+  let replaced: string | null = null;
   session.onCookieChanged((cookie, cause, removed) => {
     cookieChanged(cookie);
+    if (removed && cause === 'overwrite' && cookie.name === SESSION_COOKIE) replaced = cookie.value;
     const expiry = authSessionRecordChange(host, cookie, cause, removed);
     if (expiry === undefined) return;
     record.set(expiry);
-    tokens.signOut();
+    // A service that prolongs the sign-in at each use of it would otherwise end every token as it is made.
+    const isProlonged = !removed && cookie.value === replaced;
+    if (!isProlonged) tokens.signOut();
   });
 
   const browserSignIn = createBrowserSignIn({
