@@ -15,6 +15,9 @@ import {
 const PS_TIMEOUT_MS = 5000;
 const POWERSHELL_TIMEOUT_MS = 10_000;
 
+/** Older versions of ps tell one start now and then a second later than it was. */
+export const PS_START_ERROR_MS = 1000;
+
 /** From pid to start time in milliseconds since the epoch, NaN when it cannot be read; null when listing failed. */
 export type ProcessStarts = Map<number, number> | null;
 

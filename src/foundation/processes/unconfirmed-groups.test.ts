@@ -12,6 +12,7 @@ import {
 const GROUP = 100;
 const NOW = new Date(2026, 4, 10, 12, 0, 30, 500);
 const BEFORE = 'Sun May 10 12:00:10 2026';
+const BEFORE_AS_TOLD_LATER = 'Sun May 10 12:00:11 2026';
 const SAME_SECOND = 'Sun May 10 12:00:30 2026';
 const AFTER = 'Sun May 10 12:00:31 2026';
 
@@ -34,7 +35,7 @@ async function isSettled(promise: Promise<unknown>): Promise<boolean> {
 
 describe('an unconfirmed group', () => {
   test.each([
-    ['kept while a process seen before is left', [{ 101: BEFORE }], 2, false],
+    ['kept while a process seen before is left', [{ 101: BEFORE }, { 101: BEFORE_AS_TOLD_LATER }], 2, false],
     ['forgotten unharmed when its ids name later processes', [{ 101: BEFORE }, { 101: AFTER }], 1, true],
     ['forgotten when nothing is left', [{ 101: BEFORE }, {}], 1, true],
     ['kept as it was while it cannot be listed', [{ 101: BEFORE }, null], 1, false],

@@ -1,6 +1,6 @@
 import { oneAtATime } from '../async/one-at-a-time.ts';
 import { retryBackoffMs } from '../async/retry-with-backoff.ts';
-import { exitedState } from './process-state.ts';
+import { exitedState, PS_START_ERROR_MS } from './process-state.ts';
 import {
   type AsyncTools,
   type BlockingSpawn,
@@ -83,7 +83,7 @@ export function keeper(platform: NodeJS.Platform, retryMs: number | undefined, r
     for (const [group, before] of seenBefore) {
       const members = yield* membersStep(group);
       if (members === null) continue;
-      const same = [...members].some(([pid, start]) => before.get(pid) === start);
+      const same = [...members].some(([pid, start]) => isSameStart(before.get(pid), start));
       yield* killAgain(group, members, same);
     }
     schedule();
@@ -124,6 +124,10 @@ export function keeper(platform: NodeJS.Platform, retryMs: number | undefined, r
   }
 
   return { stop, retry, gone };
+}
+
+function isSameStart(before: string | undefined, now: string): boolean {
+  return before !== undefined && Math.abs(Date.parse(now) - Date.parse(before)) <= PS_START_ERROR_MS;
 }
 
 export interface UnconfirmedGroupsOptions {

@@ -1,5 +1,5 @@
 import { pause } from '../../foundation/async/timers.ts';
-import type { ProcessStarts } from '../../foundation/processes/process-state.ts';
+import { type ProcessStarts, PS_START_ERROR_MS } from '../../foundation/processes/process-state.ts';
 import { STOP_RETRY_MAX_MS, STOP_RETRY_MS } from '../../foundation/processes/unconfirmed-groups.ts';
 
 export interface CommandStopsDeps {
@@ -147,7 +147,7 @@ function whoRuns(pid: number, reportedAt: number, starts: ProcessStarts): 'comma
   const start = starts?.get(pid);
   if (start === undefined) return starts ? 'command' : 'unknown';
   if (Number.isNaN(start)) return 'unknown';
-  return start > reportedAt ? 'another' : 'command';
+  return start > reportedAt + PS_START_ERROR_MS ? 'another' : 'command';
 }
 
 function attempt(step: () => void): void {

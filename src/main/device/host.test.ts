@@ -118,7 +118,7 @@ describe('the end of an executor', () => {
     const executor = await app.open(1, ADA);
     const now = Date.now();
     app.facts.starts = new Map([
-      [11, now - 5000],
+      [11, now + 900],
       [12, now + 60_000],
     ]);
     app.facts.stopsAtOnce = false;
@@ -130,7 +130,8 @@ describe('the end of an executor', () => {
     executor.end(1);
     expect(await run).toEqual(lost);
     await vi.advanceTimersByTimeAsync(0);
-    // A later process has the id of the second command; of the third only what it started may be left.
+    // The first one's start is told up to a second late. A later process has the id of the second; of the third only
+    // what it started may be left.
     expect(app.stopped).toEqual([11, 13]);
     expect(app.host.getState(1)).toMatchObject({ status: 'off', reason: /Connect again/ });
     expect([app.host.commandRunningIn('/a/b'), app.host.commandRunningIn('/b')]).toEqual([true, false]);
