@@ -15,7 +15,7 @@ describe('on this computer', () => {
   };
 
   beforeAll(() => {
-    top = realpathSync(mkdtempSync(join(tmpdir(), 'outside-grants-')));
+    top = realpathSync(mkdtempSync(join(tmpdir(), 'larkpin-outside-grants-')));
     program('shared/bin/git');
     program('tools/git');
     program('notes/git', 0o644);
