@@ -58,9 +58,10 @@ export function driveLocal(walk: Walk, refused: RefusedTarget, rules: PathRules 
     if (ask === 'real') {
       if (reachesAnotherComputer(asked)) throw new WalkVerdict('remote');
       // The system's own call follows links unseen, so it is trusted only where there are none.
-      return linkFree(asked, rules) ? strictRealpath(asked) : null;
+      return linkFree(asked, rules) ? realOfLinkFree(asked, rules) : null;
     }
-    const text = readLink(asked);
+    // Reading it would follow every link above it, which have to be judged first.
+    const text = linkFree(rules.dirname(asked), rules) ? readLink(asked) : null;
     if (text === null) return null;
     const target = rules.resolve(rules.dirname(asked), text);
     if (reachesAnotherComputer(text) || reachesAnotherComputer(target)) throw new WalkVerdict('remote');
@@ -89,6 +90,14 @@ export function linkFree(place: string, rules: PathRules = path): boolean {
     if (isAbsence(failure)) return false;
     throw failure;
   }
+}
+
+/** Some drives and locked files tell the system no real path: then the name as written, below what it can tell. */
+function realOfLinkFree(place: string, rules: PathRules): string {
+  const folder = rules.dirname(place);
+  const written = () =>
+    folder === place ? place : rules.join(realOfLinkFree(folder, rules), rules.basename(place));
+  return strictRealpath(place) ?? written();
 }
 
 /** The system's real path of an existing path, or null on any failure. */

@@ -56,7 +56,8 @@ export function* resolveWithin(place: string, rules: PathRules, budget: WalkBudg
   const below: string[] = [];
   for (let at = rules.resolve(place); ; at = rules.dirname(at)) {
     const known = yield* stepInto(at, rules, budget);
-    if (known !== null) return rules.join(known, ...below.reverse());
+    // What a driver could not tell below a link, it can where the link leads.
+    if (known !== null) return yield* walkNames(known, below.reverse(), rules, budget);
     if (rules.dirname(at) === at) return rules.join(at, ...below.reverse());
     below.push(rules.basename(at));
   }

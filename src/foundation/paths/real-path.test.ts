@@ -59,6 +59,13 @@ describe('where a path leads on this computer', () => {
     expect(localRealpath(at('into'), target => target === at('real/deep'))).toBe('inside');
   });
 
+  test('a link is judged where it really stands, after every link above it', () => {
+    const judged: string[] = [];
+    const judge = (target: string) => judged.push(target) === 0;
+    expect(localRealpath(at('into/up/x'), judge)).toEqual({ path: at('real/c/x') });
+    expect(judged).toEqual([at('real/deep'), at('real/c')]);
+  });
+
   test.each([
     ['deep/up/x', 'real/c/x'],
     ['c/../file.txt', 'real/file.txt'],
