@@ -13,8 +13,8 @@ const GROUP = 100;
 const NOW = new Date(2026, 4, 10, 12, 0, 30, 500);
 const BEFORE = 'Sun May 10 12:00:10 2026';
 const BEFORE_AS_TOLD_LATER = 'Sun May 10 12:00:11 2026';
-const SAME_SECOND = 'Sun May 10 12:00:30 2026';
-const AFTER = 'Sun May 10 12:00:31 2026';
+const SAME_SECOND_AS_TOLD_LATER = 'Sun May 10 12:00:31 2026';
+const AFTER = 'Sun May 10 12:00:32 2026';
 
 beforeEach(() => void vi.useFakeTimers({ now: NOW }));
 afterEach(() => void vi.useRealTimers());
@@ -41,7 +41,7 @@ describe('an unconfirmed group', () => {
     ['kept as it was while it cannot be listed', [{ 101: BEFORE }, null], 1, false],
     [
       'never listed: killed again when a member may be older than the attempt',
-      [null, { 101: SAME_SECOND }],
+      [null, { 101: SAME_SECOND_AS_TOLD_LATER }],
       2,
       false,
     ],

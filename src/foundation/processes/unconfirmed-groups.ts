@@ -76,8 +76,9 @@ export function keeper(platform: NodeJS.Platform, retryMs: number | undefined, r
       const members = yield* membersStep(group);
       if (members === null) continue;
       unread.delete(group);
-      // Start times are whole seconds: one within the second of the attempt counts as older.
-      const older = [...members.values()].some(start => !(Date.parse(start) > attemptedAt));
+      const older = [...members.values()].some(
+        start => !(Date.parse(start) > attemptedAt + PS_START_ERROR_MS),
+      );
       yield* killAgain(group, members, older);
     }
     for (const [group, before] of seenBefore) {
