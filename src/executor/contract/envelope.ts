@@ -1,4 +1,5 @@
 import { failureClass } from '../../foundation/text/failures.ts';
+import { errorCode } from '../../foundation/text/value-guards.ts';
 
 export { failureClass };
 
@@ -39,8 +40,8 @@ export function refuse(error: string, extra: Partial<DeviceEnvelope> = {}): neve
 
 /** The answer for a file-system step that failed: the operation and the system's error code, no path. */
 export function failedWith(operation: string, failure: unknown): DeviceEnvelope {
-  const code = failure instanceof Error && 'code' in failure ? failure.code : undefined;
-  return fail(typeof code === 'string' ? `${operation} failed (${code})` : `${operation} failed`);
+  const code = errorCode(failure);
+  return fail(code === undefined ? `${operation} failed` : `${operation} failed (${code})`);
 }
 
 /** The answer for a failure nobody expected. */

@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { failureClass } from '../text/failures.ts';
 import { errorCode } from '../text/value-guards.ts';
 import { writeFileAtomicallySync } from './atomic-write-sync.ts';
 
@@ -46,7 +47,7 @@ export function createJsonFileStore({ file, label, log }: JsonFileStoreDeps) {
       writeFileAtomicallySync(file, `${JSON.stringify(change(current))}\n`, 0o600);
       return true;
     } catch (failure) {
-      log(`${label} were not saved: ${reasonOf(failure)}`);
+      log(`${label} were not saved: ${errorCode(failure) ?? failureClass(failure)}`);
       return false;
     }
   }
@@ -66,7 +67,3 @@ export function createJsonFileStore({ file, label, log }: JsonFileStoreDeps) {
 }
 
 export type JsonFileStore = ReturnType<typeof createJsonFileStore>;
-
-function reasonOf(failure: unknown): string {
-  return errorCode(failure) ?? (failure instanceof Error && failure.name ? failure.name : 'error');
-}

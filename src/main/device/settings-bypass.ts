@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { writeFileAtomicallySync } from '../../foundation/files/atomic-write-sync.ts';
+import { failureClass } from '../../foundation/text/failures.ts';
 import { errorCode, isRecord, isStringArray, stringsOf } from '../../foundation/text/value-guards.ts';
 import type { BypassStore } from '../../policy/held-bypass-record.ts';
 import type { SettingsRecord } from './settings-record.ts';
@@ -37,9 +38,7 @@ export function createBypassSettings({ record, revocationsFile, log }: BypassSet
       writeFileAtomicallySync(revocationsFile, `${JSON.stringify(change(revocations))}\n`, 0o600);
       return true;
     } catch (failure) {
-      log(
-        `device revocations were not saved: ${errorCode(failure) ?? ((failure as Error | null)?.name || 'error')}`,
-      );
+      log(`device revocations were not saved: ${errorCode(failure) ?? failureClass(failure)}`);
       return false;
     }
   }
