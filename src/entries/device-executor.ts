@@ -6,9 +6,6 @@ import { installCommandsExit } from '../foundation/processes/commands-exit.ts';
 import { openParentPort } from '../foundation/processes/parent-port.ts';
 
 const port = openParentPort();
-// No operation starts a command yet, so nothing can be left running.
-installCommandsExit(() => true);
-
 const executor = createDeviceExecutor({
   post: port.post,
   exit: () => process.exit(),
@@ -18,6 +15,7 @@ const executor = createDeviceExecutor({
   platform: process.platform,
   env: process.env,
 });
+installCommandsExit(executor.stopCommands);
 port.onMessage(message => {
   if (isMainMessage(message)) executor.handle(message);
 });

@@ -140,7 +140,7 @@ function asGranted({ trusted: _, ...grant }: GrantRecord): GrantRecord {
 }
 
 /** The settlement then also refuses once trust is withdrawn or one of these digests has changed. */
-function underTrust(grant: GrantRecord, reliesOn: readonly TrustDigest[] = []): GrantRecord {
+export function underTrust(grant: GrantRecord, reliesOn: readonly TrustDigest[] = []): GrantRecord {
   const record = { ...grant };
   for (const digest of TRUST_DIGESTS) if (!reliesOn.includes(digest)) delete record[digest];
   return record;

@@ -1,11 +1,12 @@
+import { putFirstOnPath } from '../foundation/paths/search-path.ts';
 import type { ManagedSettingsReport } from '../policy/managed-settings-report.ts';
 import { NO_COMMAND_SANDBOX } from './capabilities.ts';
+import { createRunningCommands } from './commands/running-commands.ts';
 import { type DeviceEnvelope, failureClass } from './contract/envelope.ts';
 import type { FromExecutor, StartMessage, ToExecutor } from './contract/messages.ts';
 import { createMainQuestions } from './main-questions.ts';
 import { createDeviceOps, type DeviceOps } from './operations.ts';
 import { checkpointOwnerKey } from './own-areas.ts';
-import { pathFirst } from './path-first.ts';
 import { createThreadedDeviceRelay } from './relay/threaded-relay.ts';
 import { createSearchRunner } from './search/search-runner.ts';
 
@@ -30,6 +31,10 @@ const CHECKPOINT_PRUNE_EVERY_MS = 6 * 60 * 60 * 1000;
 export function createDeviceExecutor({ post, exit, log, workers, home, platform, env }: DeviceExecutorDeps) {
   const questions = createMainQuestions(post);
   const localRuns = new Map<number, AbortController>();
+  const running = createRunningCommands({
+    platform,
+    onCommand: (pid, isRunning) => post({ kind: 'command', pid, running: isRunning }),
+  });
   let report: ManagedSettingsReport | null = null;
   let started: { ops: DeviceOps; sendReport(): void } | null = null;
 
@@ -49,11 +54,14 @@ export function createDeviceExecutor({ post, exit, log, workers, home, platform,
       case 'local-stop':
         localRuns.get(message.id)?.abort();
         break;
+      case 'stop-commands':
+        stopCommands();
+        break;
       case 'app-git':
         post({ kind: 'app-git-result', id: message.id, answer: { ok: false, error: 'not ready' } });
         break;
       case 'reprobe':
-        if (message.pathFirst?.length) env.PATH = pathFirst(message.pathFirst, env.PATH, platform);
+        if (message.pathFirst?.length) putFirstOnPath(env, message.pathFirst);
         if (started) reportSandbox();
         break;
       case 'exit':
@@ -62,13 +70,16 @@ export function createDeviceExecutor({ post, exit, log, workers, home, platform,
   }
 
   function start(message: StartMessage) {
-    const { apiBase, customerId, userId, deviceId, userData, sessionsDir } = message;
+    const { apiBase, customerId, userId, deviceId, userData, sessionsDir, loginPath } = message;
     report = message.managedSettings ?? null;
     const ops = createDeviceOps({
       ...questions,
       managedReport: () => report,
       onStaleReport: () => relay.reportSettings(),
       search: createSearchRunner(workers.search),
+      running,
+      env,
+      loginPath,
       userData,
       sessionsDir,
       checkpointOwner: checkpointOwnerKey(customerId, userId),
@@ -92,6 +103,7 @@ export function createDeviceExecutor({ post, exit, log, workers, home, platform,
       run: ops.run,
       recheck: ops.recheck,
       settled: ops.settled,
+      signedOut: ops.stopBackground,
       managedSettings: () => report,
       onAttention: request => post({ kind: 'attention', request }),
       onStatus: (status, refusal) => post({ kind: 'status', status, ...(refusal && { refusal }) }),
@@ -116,7 +128,12 @@ export function createDeviceExecutor({ post, exit, log, workers, home, platform,
     post({ kind: 'local-result', id, envelope });
   }
 
-  return { handle };
+  /** Over when it returns; true when nothing is left of what this process ran. */
+  function stopCommands(): boolean {
+    return started?.ops.killAll() ?? true;
+  }
+
+  return { handle, stopCommands };
 }
 
 const NOT_READY: DeviceEnvelope = { ok: false, error: 'Not ready yet; nothing ran.' };

@@ -22,6 +22,12 @@ export interface WriteInDeps {
   held: HeldWrite;
 }
 
+export interface WriteInOptions {
+  create?: boolean;
+  /** Runs when the file is about to be replaced: `target` opens the very file, `absolute` names it. */
+  beforeReplace?(target: string, absolute: string): Promise<void>;
+}
+
 /**
  * Writes the bytes as `rel_path` of the call's area; false when a file was there and had to be kept. The folder may
  * change at any moment, so everything is asked again just before the file takes its name.
@@ -32,7 +38,7 @@ export function createWriteIn({ folders, held }: WriteInDeps) {
     sessionId: string,
     args: CallArgs,
     bytes: Buffer,
-    { create = false } = {},
+    { create = false, beforeReplace }: WriteInOptions = {},
   ): Promise<boolean> {
     const { area } = args;
     const inCheckpoints = area === 'checkpoints';
@@ -64,6 +70,7 @@ export function createWriteIn({ folders, held }: WriteInDeps) {
           await folders.stillGranted(ctx, sessionId);
           if ((await admit()).absolute !== absolute) refuse(OUTSIDE, { code: 'outside_grant' });
           if (expected !== null) await mustHold(expected, target);
+          await beforeReplace?.(target, absolute);
           held.refuseStale(args);
           await unmoved();
         };

@@ -1,14 +1,22 @@
+import { readBoundedFile } from '../../foundation/files/bounded-read.ts';
+import { isAbsence } from '../../foundation/paths/file-probes.ts';
 import { grantPath } from '../../policy/path-verdict.ts';
 import { type DeviceEnvelope, failedWith, Refusal, refuse } from '../contract/envelope.ts';
+import type { DiagnosticsCheck } from '../language-servers/contract.ts';
 import type { CallArgs, OpContext, Operation, OperationServices } from '../operation.ts';
 import { createHeldWrite, type HeldWriteServices } from './held-write.ts';
 import { namedPath } from './named-path.ts';
+import type { WriteDiagnostics } from './write-diagnostics.ts';
 import { createWriteIn } from './write-in.ts';
 
 const MAX_WRITE_BYTES = 8 * 1024 * 1024;
 
-export function createWriteOperations(services: Pick<OperationServices, 'folders'> & HeldWriteServices) {
-  const { folders } = services;
+export interface WriteServices extends Pick<OperationServices, 'folders'>, HeldWriteServices {
+  writeDiagnostics: WriteDiagnostics;
+}
+
+export function createWriteOperations(services: WriteServices) {
+  const { folders, writeDiagnostics } = services;
   const held = createHeldWrite(services);
   const writeIn = createWriteIn({ folders, held });
 
@@ -19,12 +27,42 @@ export function createWriteOperations(services: Pick<OperationServices, 'folders
       const { content } = args;
       if (typeof content !== 'string') return refuse('content must be a string');
       mustFit(Buffer.byteLength(content, 'utf8'));
-      const create = name === 'fs_create';
+      const bytes = Buffer.from(content, 'utf8');
+      const { area, rel_path: wrote } = args;
       return orFailed(name, async () => {
-        const created = await writeIn(ctx, sessionId, args, Buffer.from(content, 'utf8'), { create });
-        return { ok: true, wrote: args.rel_path, ...(create && { created }) };
+        if (name === 'fs_create') {
+          return { ok: true, wrote, created: await writeIn(ctx, sessionId, args, bytes, { create: true }) };
+        }
+        if (args.diagnose !== true || area !== 'root' || typeof wrote !== 'string') {
+          await writeIn(ctx, sessionId, args, bytes);
+          return { ok: true, wrote };
+        }
+        return {
+          ok: true,
+          wrote,
+          diagnostics: await writeDiagnosed(ctx, sessionId, args, bytes, wrote, content),
+        };
       });
     };
+
+  async function writeDiagnosed(
+    ctx: OpContext,
+    sessionId: string,
+    args: CallArgs,
+    bytes: Buffer,
+    relPath: string,
+    after: string,
+  ): Promise<DiagnosticsCheck> {
+    let replaced: { file: string; before: string | null } | undefined;
+    await writeIn(ctx, sessionId, args, bytes, {
+      async beforeReplace(target, file) {
+        replaced = { file, before: await textOf(target) };
+      },
+    });
+    if (typeof replaced?.before !== 'string') return { status: 'failed' };
+    const { file, before } = replaced;
+    return writeDiagnostics(ctx, sessionId, { folder: args.folder, relPath, file, before, after });
+  }
 
   const fs_write_bytes_b64: Operation = async (ctx, sessionId, args) => {
     held.refuseStale(args);
@@ -81,6 +119,15 @@ export async function orFailed(
   } catch (failure) {
     if (failure instanceof Refusal) throw failure;
     return { ...failedWith(name, failure), ...extra };
+  }
+}
+
+/** What a file holds: nothing when it is not there, null when that is no text. */
+async function textOf(file: string): Promise<string | null> {
+  try {
+    return (await readBoundedFile(file, MAX_WRITE_BYTES, { strictUtf8: true })).text;
+  } catch (failure) {
+    return isAbsence(failure) ? '' : null;
   }
 }
 

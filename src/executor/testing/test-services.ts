@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { ManagedSettingsReport } from '../../policy/managed-settings-report.ts';
 import { createChangeTurns } from '../change-turns.ts';
 import type { CommandsAnswer, GrantRecord, Settlement, WriteHold } from '../contract/messages.ts';
+import type { WriteDiagnostics } from '../files/write-diagnostics.ts';
 import { createFolderAccess } from '../grants.ts';
 import type { OpContext, OperationServices } from '../operation.ts';
 
@@ -24,6 +25,7 @@ export interface TestMain {
 }
 
 export interface TestServices extends OperationServices {
+  writeDiagnostics: WriteDiagnostics;
   main: TestMain;
   /** A fresh call's context. */
   call(signal?: AbortSignal): OpContext;
@@ -96,6 +98,7 @@ export function createTestServices(folders: readonly string[] = ['work']): TestS
     managedReport: () => main.report,
     turns,
     folders: createFolderAccess({ ...places, rootFor, turns }),
+    writeDiagnostics: async () => ({ status: 'off' }),
     call: signal => ({ used: [], ...(signal && { signal }) }),
     remove: () => rmSync(top, { recursive: true, force: true }),
   };
