@@ -1,6 +1,7 @@
-import { readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { processAlive } from '../src/foundation/processes/process-state.ts';
 import {
   type ExecutorProcess,
   type RegisteredComputer,
@@ -49,6 +50,32 @@ test('carries the calls of the assistant into the shared folder, while it is sha
   expect(envelope).toMatchObject({ ok: false, unsupported: true });
   executor.send({ kind: 'exit' });
   expect(await executor.exitCode()).toBe(86);
+});
+
+test('says with a write what the person’s language server finds, and leaves no server behind', async () => {
+  const { call } = registered;
+  const server = resolve('src/executor/language-servers/testing/language-server.mjs');
+  const lspServers = {
+    check: { command: process.execPath, args: [server], extensions: ['.py'], timeoutMs: 5000 },
+  };
+  mkdirSync(join(executor.home, '.larkpin'));
+  writeFileSync(join(executor.home, '.larkpin/settings.json'), JSON.stringify({ lspServers }));
+  await executor.connect();
+
+  const write = (content: string) =>
+    call('fs_write', { area: 'root', rel_path: 'app.py', content, diagnose: true });
+  expect(await write('bad one')).toMatchObject({ ok: true, diagnostics: { status: 'starting' } });
+  const { pid } = await executor.hear('command', ({ running }) => running);
+  await vi.waitFor(async () => {
+    expect(await write('bad one\nbad two')).toMatchObject({ diagnostics: { status: 'ok' } });
+  }, 20_000);
+  expect(await write('bad two\nbad three')).toMatchObject({
+    diagnostics: { server: 'check', language: 'python', new: [{ message: 'bad three' }], fixed_count: 1 },
+  });
+
+  executor.send({ kind: 'exit' });
+  expect(await executor.exitCode()).toBe(86);
+  expect(processAlive(pid)).toBe(false);
 });
 
 test('ends with the app', async () => {

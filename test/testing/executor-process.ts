@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { createLocalServices } from '../../local-services/create-local-services.ts';
 import type { FromExecutor, StartMessage, ToExecutor } from '../../src/executor/contract/messages.ts';
 import { registeredComputer } from '../../src/executor/relay/testing/connected-computer.ts';
+import { managedSettingsReport } from '../../src/policy/managed-settings-report.ts';
 
 export type RegisteredComputer = Awaited<ReturnType<typeof registerComputer>>;
 export type ExecutorProcess = ReturnType<typeof startExecutor>;
@@ -30,8 +31,14 @@ export function startExecutor({ computer }: RegisteredComputer) {
   const { signConnect, ...identity } = computer;
   const top = realpathSync(mkdtempSync(join(tmpdir(), 'larkpin-executor-')));
   const folder = join(top, 'shared');
-  mkdirSync(folder);
-  const child: ChildProcess = fork('dist/device-executor.mjs', { serialization: 'advanced', silent: true });
+  const home = join(top, 'home');
+  for (const made of [folder, home]) mkdirSync(made);
+  const env = { ...process.env, HOME: home };
+  const child: ChildProcess = fork('dist/device-executor.mjs', {
+    serialization: 'advanced',
+    silent: true,
+    env,
+  });
   const heard: FromExecutor[] = [];
   const listeners = new Set<() => void>();
   const send = (message: ToExecutor) => void child.send(message);
@@ -92,6 +99,7 @@ export function startExecutor({ computer }: RegisteredComputer) {
     ...identity,
     sessionsDir: join(top, 'data', 'device-sessions'),
     userData: join(top, 'data'),
+    managedSettings: managedSettingsReport({}),
     helpers: {},
   };
   const exited = once(child, 'exit');
@@ -99,6 +107,7 @@ export function startExecutor({ computer }: RegisteredComputer) {
   return {
     child,
     folder,
+    home,
     hear,
     send,
     unshare: () => void (shared = false),
