@@ -60,12 +60,12 @@ test.each([false, true])(
   },
 );
 
-test('a glob that never comes to an end is stopped like a pattern', async () => {
+test('globs that take too long are stopped like a pattern', async () => {
   const deep = join(ws, 'aaaa/'.repeat(24));
   mkdirSync(deep, { recursive: true });
   writeFileSync(join(deep, 'a'), '');
-  const include = [[`${'*a*?**/'.repeat(9)}z`]];
-  expect(await runner.grep({ ...request('b', 0.2), opts: { include } })).toEqual({ error: 'too_expensive' });
+  const include = [Array.from({ length: 10_000 }, () => `${'**/*a'.repeat(6)}b`)];
+  expect(await runner.grep({ ...request('b', 0.02), opts: { include } })).toEqual({ error: 'too_expensive' });
 });
 
 test.each([
