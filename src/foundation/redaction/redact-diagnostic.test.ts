@@ -22,6 +22,8 @@ describe('redactDiagnostic', () => {
     ['a bearer of good news', 'a bearer of good news'],
     // Credential-named values
     ['connect_session=s3cr3t; path', 'connect_session=[redacted]; path'],
+    ['AWS_SESSION_TOKEN=FwoG/x and more', 'AWS_SESSION_TOKEN=[redacted] and more'],
+    ['the statecode: 5', 'the statecode: 5'],
     ['the state of things', 'the state of things'],
     ['password = "two words" x', 'password [redacted] x'],
     [String.raw`password="a\"b" x`, 'password=[redacted] x'],

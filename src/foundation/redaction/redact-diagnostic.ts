@@ -35,14 +35,12 @@ const SCHEME_AND_TOKEN = new RegExp(
 );
 
 /**
- * A credential's name, also as a quoted key of (escaped) JSON, and its value. A quoted value may hold escaped
- * quotes and may be cut off; a scheme word before the value belongs to it.
+ * A credential's name, perhaps the end of a longer one ("AWS_SESSION_TOKEN") or a quoted key of (escaped) JSON, and its
+ * value. A quoted value may hold escaped quotes and may be cut off; a scheme word before the value belongs to it.
  */
 const CREDENTIAL_NAMED_VALUE = new RegExp(
   [
-    String.raw`\b(?:[a-z\d]+[-_])?`,
-    '(?:code|state|id_token|access_token|refresh_token|token|secret|password|client_secret',
-    '|api_key|api-key|apikey|authorization|session|sid)',
+    String.raw`(?<![a-z\d])(?:code|state|token|secret|password|api[_-]?key|authorization|session|sid)`,
     String.raw`\b(?:\\?["'])?\s*[=:]\s*`,
     String.raw`(?:\\"(?:[^"\\]+|\\{3}"|\\[^"])*(?:\\?")?`,
     String.raw`|"[^"\\]*(?:\\[^][^"\\]*)*(?:"|\\?$)`,
