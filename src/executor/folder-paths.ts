@@ -2,7 +2,7 @@ import { mkdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { withPinned } from '../foundation/files/pinned-path.ts';
 import { isAbsence } from '../foundation/paths/file-probes.ts';
-import { errorCode } from '../foundation/text/value-guards.ts';
+import { errorCode } from '../foundation/text/failures.ts';
 import { type PathRefusal, resolveInGrant } from '../policy/path-verdict.ts';
 import { type DeviceEnvelope, fail, Refusal, refuse } from './contract/envelope.ts';
 import { OUTSIDE } from './contract/refusal-texts.ts';

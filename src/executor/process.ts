@@ -1,8 +1,9 @@
 import { putFirstOnPath } from '../foundation/paths/search-path.ts';
+import { failureClass } from '../foundation/text/failures.ts';
 import type { ManagedSettingsReport } from '../policy/managed-settings-report.ts';
 import { NO_COMMAND_SANDBOX } from './capabilities.ts';
 import { createRunningCommands } from './commands/running-commands.ts';
-import { type DeviceEnvelope, failureClass } from './contract/envelope.ts';
+import type { DeviceEnvelope } from './contract/envelope.ts';
 import type { FromExecutor, StartMessage, ToExecutor } from './contract/messages.ts';
 import { createMainQuestions } from './main-questions.ts';
 import { createDeviceOps, type DeviceOps } from './operations.ts';

@@ -1,5 +1,6 @@
 import { ReadFailure } from '../foundation/files/bounded-read.ts';
-import { errorCode, isRecord } from '../foundation/text/value-guards.ts';
+import { errorCode } from '../foundation/text/failures.ts';
+import { isRecord } from '../foundation/text/value-guards.ts';
 import { digestOf } from './settings-digest.ts';
 
 /** A folder's shared settings, and the person's own for that folder, whose values win. */

@@ -1,7 +1,4 @@
-import { failureClass } from '../../foundation/text/failures.ts';
-import { errorCode } from '../../foundation/text/value-guards.ts';
-
-export { failureClass };
+import { errorCode, failureClass } from '../../foundation/text/failures.ts';
 
 /** The result of every device operation, as it travels to the service. */
 export interface DeviceEnvelope {

@@ -3,7 +3,7 @@ import { rm, rmdir, unlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { forEachEntry } from '../../foundation/files/list-dir.ts';
 import { isSamePath, isWithin } from '../../foundation/paths/path-keys.ts';
-import { errorCode } from '../../foundation/text/value-guards.ts';
+import { errorCode } from '../../foundation/text/failures.ts';
 import { sameState } from '../../policy/write-admission.ts';
 import { fail, refuse } from '../contract/envelope.ts';
 import { inUnmovedFolder } from '../folder-paths.ts';

@@ -4,7 +4,7 @@ import {
   createExclusively,
   replaceAtomically,
 } from '../../foundation/files/atomic-write.ts';
-import { errorCode } from '../../foundation/text/value-guards.ts';
+import { errorCode } from '../../foundation/text/failures.ts';
 import { refuse } from '../contract/envelope.ts';
 import { OUTSIDE } from '../contract/refusal-texts.ts';
 import { inUnmovedFolder } from '../folder-paths.ts';

@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname } from 'node:path';
-import { errorCode } from '../text/value-guards.ts';
+import { errorCode } from '../text/failures.ts';
 import type { FileData } from './atomic-write.ts';
 import { mayPassSoon, renameWaitMs } from './rename-refusals.ts';
 import { tempBeside } from './temp-names.ts';

@@ -3,7 +3,7 @@ import { type FileHandle, link, lstat, open, rename, rm, stat } from 'node:fs/pr
 import { dirname } from 'node:path';
 import { abortableDelay } from '../async/retry-with-backoff.ts';
 import { type FileIdentity, sameFile } from '../paths/file-probes.ts';
-import { errorCode } from '../text/value-guards.ts';
+import { errorCode } from '../text/failures.ts';
 import { mayPassSoon, renameWaitMs } from './rename-refusals.ts';
 import { tempBeside } from './temp-names.ts';
 

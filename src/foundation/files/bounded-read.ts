@@ -2,8 +2,8 @@ import { isUtf8 } from 'node:buffer';
 import { type BigIntStats, constants } from 'node:fs';
 import { type FileHandle, lstat, open } from 'node:fs/promises';
 import { isAbsence, READ_NONBLOCKING, sameFile } from '../paths/file-probes.ts';
+import { errorCode } from '../text/failures.ts';
 import { codePointIndex, codePointLength } from '../text/text.ts';
-import { errorCode } from '../text/value-guards.ts';
 
 /**
  * Reads of files whose size and kind the app does not control. Each gives the status of the very file it opened, so

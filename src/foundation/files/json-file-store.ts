@@ -1,7 +1,6 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { failureClass } from '../text/failures.ts';
-import { errorCode } from '../text/value-guards.ts';
+import { errorCode, failureClass } from '../text/failures.ts';
 import { writeFileAtomicallySync } from './atomic-write-sync.ts';
 
 export interface JsonFileStoreDeps {

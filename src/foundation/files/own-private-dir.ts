@@ -1,6 +1,6 @@
 import { chmodSync, lstatSync, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { errorCode } from '../text/value-guards.ts';
+import { errorCode } from '../text/failures.ts';
 
 /**
  * Whether the path is, or has just been made, a folder of this user that no other account can enter. Temporary

@@ -1,5 +1,5 @@
 import { type BackoffOptions, retryBackoffMs } from '../async/retry-with-backoff.ts';
-import { errorCode } from '../text/value-guards.ts';
+import { errorCode } from '../text/failures.ts';
 
 /** What Windows answers while another program holds the target open. */
 const RENAME_REFUSALS = ['EPERM', 'EACCES', 'EBUSY'];

@@ -1,6 +1,6 @@
 import { constants, statSync } from 'node:fs';
 import { lstat, realpath, stat } from 'node:fs/promises';
-import { errorCode } from '../text/value-guards.ts';
+import { errorCode } from '../text/failures.ts';
 import { isSamePath } from './path-keys.ts';
 
 /** For every file that others may have put there: opening a named pipe must not block. Windows has no such flag. */

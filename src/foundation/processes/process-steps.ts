@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { errorCode } from '../text/value-guards.ts';
+import { errorCode } from '../text/failures.ts';
 import { type CapturedRunOptions, type RunResult, runCaptured } from './captured-run.ts';
 
 /**

@@ -19,9 +19,3 @@ export function isStringArray(value: unknown): value is string[] {
 export function stringsOf(value: unknown): string[] {
   return Array.isArray(value) ? value.filter(entry => typeof entry === 'string') : [];
 }
-
-/** The system's code of a failure ("ENOENT", "EACCES"), or undefined when it carries none. */
-export function errorCode(failure: unknown): string | undefined {
-  const code = failure instanceof Error && 'code' in failure ? failure.code : undefined;
-  return typeof code === 'string' ? code : undefined;
-}

@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { writeFileAtomicallySync } from '../../foundation/files/atomic-write-sync.ts';
-import { failureClass } from '../../foundation/text/failures.ts';
-import { errorCode, isRecord, isStringArray, stringsOf } from '../../foundation/text/value-guards.ts';
+import { errorCode, failureClass } from '../../foundation/text/failures.ts';
+import { isRecord, isStringArray, stringsOf } from '../../foundation/text/value-guards.ts';
 import type { BypassStore } from '../../policy/held-bypass-record.ts';
 import type { SettingsRecord } from './settings-record.ts';
 

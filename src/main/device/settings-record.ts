@@ -1,5 +1,6 @@
 import { createJsonFileStore, type JsonRecord } from '../../foundation/files/json-file-store.ts';
-import { errorCode, isRecord } from '../../foundation/text/value-guards.ts';
+import { errorCode } from '../../foundation/text/failures.ts';
+import { isRecord } from '../../foundation/text/value-guards.ts';
 
 export interface SettingsRecordDeps {
   file: string;

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { writeFileAtomicallySync } from '../../foundation/files/atomic-write-sync.ts';
-import { errorCode } from '../../foundation/text/value-guards.ts';
+import { errorCode } from '../../foundation/text/failures.ts';
 import type { PlatformName, Sealing } from '../../platform/contract.ts';
 
 /** What the keychain of the operating system does for the secrets of this app. */

@@ -1,7 +1,7 @@
 import { withDeadline } from '../../foundation/async/deadline.ts';
 import { untilAborted } from '../../foundation/async/until-aborted.ts';
 import { REQUEST_TIMEOUT_MS } from '../../foundation/http/bearer-requests.ts';
-import { errorCode } from '../../foundation/text/value-guards.ts';
+import { errorCode } from '../../foundation/text/failures.ts';
 import type { WebSession } from '../../platform/contract.ts';
 
 export interface SessionRequestOptions {

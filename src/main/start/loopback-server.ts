@@ -1,6 +1,6 @@
 import { createServer, type Server } from 'node:https';
 import { join } from 'node:path';
-import { errorCode } from '../../foundation/text/value-guards.ts';
+import { errorCode } from '../../foundation/text/failures.ts';
 import type { AppProcess } from '../../platform/contract.ts';
 import { getLoopbackCert, type LoopbackCertificate } from './loopback-certificate.ts';
 

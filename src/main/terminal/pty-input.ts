@@ -1,5 +1,5 @@
 import { writeSync } from 'node:fs';
-import { errorCode } from '../../foundation/text/value-guards.ts';
+import { errorCode } from '../../foundation/text/failures.ts';
 
 /** How long a terminal that takes no more is left alone. */
 const TRY_AGAIN_MS = 10;

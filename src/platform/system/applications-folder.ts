@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { cpSync, existsSync, renameSync, rmSync } from 'node:fs';
 import { posix } from 'node:path';
 import { runSync } from '../../foundation/processes/run-program.ts';
-import { errorCode } from '../../foundation/text/value-guards.ts';
+import { errorCode } from '../../foundation/text/failures.ts';
 import type { AppProcess, PlatformName } from '../contract.ts';
 
 export interface ApplicationsFolderDeps {

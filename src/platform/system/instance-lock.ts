@@ -3,8 +3,9 @@ import { chmodSync, linkSync, lstatSync, mkdirSync, renameSync, rmSync, statSync
 import { createConnection, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { ownPrivateDir } from '../../foundation/files/own-private-dir.ts';
+import { errorCode } from '../../foundation/text/failures.ts';
 import { randomHex } from '../../foundation/text/random-hex.ts';
-import { errorCode, isStringArray } from '../../foundation/text/value-guards.ts';
+import { isStringArray } from '../../foundation/text/value-guards.ts';
 import type { PlatformName, Unsubscribe } from '../contract.ts';
 import { createSignal } from '../signal.ts';
 

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import { writeFileAtomicallySync } from '../../foundation/files/atomic-write-sync.ts';
 import { runSync } from '../../foundation/processes/run-program.ts';
-import { errorCode } from '../../foundation/text/value-guards.ts';
+import { errorCode } from '../../foundation/text/failures.ts';
 import { requiredSystem32Program } from '../../foundation/windows/windows-folder.ts';
 import type { LoginItemState, LoginItems, PlatformName } from '../contract.ts';
 import { xdgConfigHome } from './app-facts.ts';
