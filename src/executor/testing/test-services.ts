@@ -37,7 +37,7 @@ export interface TestServices extends OperationServices {
  * `folders` are created in a temporary place, each a real folder: `services.main.shared.get('work')!.root`.
  */
 export function createTestServices(folders: readonly string[] = ['work']): TestServices {
-  const top = realpathSync(mkdtempSync(join(tmpdir(), 'executor-')));
+  const top = realpathSync(mkdtempSync(join(tmpdir(), 'larkpin-executor-')));
   const folderAt = (...names: string[]) => {
     const path = join(top, ...names);
     mkdirSync(path, { recursive: true });

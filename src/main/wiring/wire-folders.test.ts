@@ -43,7 +43,7 @@ afterAll(async () => {
 let home = '';
 const started: FolderHub[] = [];
 beforeEach(() => {
-  home = realpathSync(mkdtempSync(path.join(tmpdir(), 'folders-app-')));
+  home = realpathSync(mkdtempSync(path.join(tmpdir(), 'larkpin-folders-app-')));
   mkdirSync(path.join(home, 'app'));
   writeFileSync(path.join(home, 'app', 'notes.md'), '');
 });

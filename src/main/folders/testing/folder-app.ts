@@ -32,7 +32,7 @@ export type FolderApp = ReturnType<typeof createFolderApp>;
 
 /** A folder to live in, for the app's data and a person's folders. */
 export function createHome() {
-  const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'folder-flows-')));
+  const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'larkpin-folder-flows-')));
   return {
     home,
     folder(name: string): string {
