@@ -1,3 +1,4 @@
+import { exitedState } from './process-state.ts';
 import { sendSignal, systemKill } from './process-steps.ts';
 import { type RunProgram, runAsync } from './run-program.ts';
 
@@ -22,6 +23,6 @@ async function membersOf(session: number, run: RunProgram): Promise<number[]> {
   return stdout
     .split('\n')
     .map(line => line.trim().split(/\s+/))
-    .filter(([, of, state = '']) => Number(of) === session && !state.startsWith('Z'))
+    .filter(([, of, state = '']) => Number(of) === session && !exitedState(state))
     .map(([pid]) => Number(pid));
 }
