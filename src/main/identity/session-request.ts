@@ -1,7 +1,7 @@
 import { withDeadline } from '../../foundation/async/deadline.ts';
 import { untilAborted } from '../../foundation/async/until-aborted.ts';
 import { REQUEST_TIMEOUT_MS } from '../../foundation/http/bearer-requests.ts';
-import { errorCode } from '../../foundation/text/failures.ts';
+import { errorCode, failureMessage } from '../../foundation/text/failures.ts';
 import type { WebSession } from '../../platform/contract.ts';
 
 export interface SessionRequestOptions {
@@ -46,5 +46,4 @@ export function createSessionRequest(
 
 const isRedirect = (status: number) => status >= 300 && status < 400;
 
-const nameOf = (failure: unknown) =>
-  errorCode(failure) ?? (failure instanceof Error && failure.message ? failure.message : 'error');
+const nameOf = (failure: unknown) => errorCode(failure) ?? (failureMessage(failure) || 'error');
