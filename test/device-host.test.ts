@@ -1,16 +1,20 @@
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createLocalServices, type LocalServices } from '../local-services/create-local-services.ts';
 import { ROUTES } from '../local-services/routes.ts';
 import { type DeviceApp, startDeviceApp } from './testing/device-app.ts';
+import { processesNaming } from './testing/processes.ts';
 
 let services: LocalServices;
 let app: DeviceApp;
 beforeAll(async () => void (services = await createLocalServices()));
 afterAll(() => services.close());
 beforeEach(async () => void (app = await startDeviceApp(services)));
-afterEach(() => app.end());
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  await app.end();
+});
 
 type Window = Awaited<ReturnType<DeviceApp['openWindow']>>;
 
@@ -72,6 +76,33 @@ test('an executor killed in the middle of a call is not replaced until the page 
   // The new executor carries no call, and that is all that the service hears of this one.
   expect(await endless).toMatchObject({ outcome: 'lost' });
   expect(await read(mara.deviceId, 'conversation-of-mara')).toMatchObject({ envelope: { ok: true } });
+});
+
+test('a language server ends when commands are switched off, and when its executor is killed', async () => {
+  const server = resolve('src/executor/language-servers/testing/language-server.mjs');
+  const lspServers = { check: { command: process.execPath, args: [server], extensions: ['.py'] } };
+  mkdirSync(join(app.home, '.larkpin'));
+  writeFileSync(join(app.home, '.larkpin/settings.json'), JSON.stringify({ lspServers }));
+  vi.stubEnv('HOME', app.home);
+  const { deviceId } = await opened('mara');
+  const servers = () => processesNaming(app.home).filter(({ command }) => command.includes(server)).length;
+  const startServer = async () => {
+    const file = { rel_path: 'app.py', content: 'bad', diagnose: true };
+    await call(deviceId, 'conversation-of-mara', 'fs_write', file);
+    await vi.waitFor(() => expect(servers()).toBeGreaterThan(0), 10_000);
+  };
+  const switchCommands = (commands: boolean) => {
+    writeFileSync(join(app.home, 'userData/device-settings.json'), JSON.stringify({ commands }));
+    app.device.settingsChanged();
+  };
+
+  await startServer();
+  switchCommands(false);
+  await vi.waitFor(() => expect(servers()).toBe(0), 5_000);
+  switchCommands(true);
+  await startServer();
+  app.executors[0]!.killNow();
+  await vi.waitFor(() => expect(servers()).toBe(0), 5_000);
 });
 
 test('the page hears nothing of another page, and a quit takes every executor along', async () => {
