@@ -25,14 +25,13 @@ export function scrubCredentialQueryValues(text: string, personal = true): strin
 
     const { prefix, pairText } = splitQueryOpener(token);
     const pair = splitQueryPair(pairText);
-    const hidden = pair && (pairIsSensitive(pair, personal) || carriesNestedSensitive(pair.value));
-    return hidden ? prefix + hideValue(pair) : token;
+    return pair && pairIsSensitive(pair, personal) ? prefix + hideValue(pair) : token;
   });
 }
 
 function pairIsSensitive({ rawKey, value }: QueryPair, personal: boolean): boolean {
   const key = decodeQueryKey(rawKey);
-  if (CREDENTIAL_QUERY_KEYS.has(key)) return true;
+  if (CREDENTIAL_QUERY_KEYS.has(key) || carriesNestedSensitive(value)) return true;
   return personal && (queryKeyIsPersonal(key) || valueNamesAnAddress(value));
 }
 

@@ -78,6 +78,8 @@ test('a scrubbed code stays as it is', () => {
 test('queries are scrubbed and judged in each of their shapes', () => {
   expect(scrubQueryString('token=abc&n=1')).toBe('token=[redacted]&n=1');
   expect(scrubQueryString('?token=abc')).toBe('?token=[redacted]');
+  const nested = encodeURIComponent('/cb#access_token=abc&to=/a?b=c');
+  expect(scrubQueryString(`n=1&next=${nested}`)).toBe('n=1&next=[redacted]');
   expect(scrubQueryString(['q=a', ['code', 7, 'more'], ['to', ['/a?code=b', 'c']], 5])).toEqual([
     'q=[redacted]',
     ['code', '[redacted]', 'more'],
