@@ -45,10 +45,9 @@ test('a quit asks the app, the windows and their pages, in this order, and each 
   expect(shell.exits).toEqual([0]);
 });
 
-test('a window’s own close control can be kept from closing it', async () => {
+test('a window’s own close control can be kept from closing it, also before its page has come', async () => {
   shell = await startTestShell();
   const window = shell.open();
-  await window.contents.load('data:text/html,<title>stays</title>');
   window.show();
   let closes = 0;
   let allClosed = 0;
@@ -59,8 +58,12 @@ test('a window’s own close control can be kept from closing it', async () => {
   });
   shell.onAllWindowsClosed(() => allClosed++);
 
-  await closeByControl('stays');
+  await closeByControl('Larkpin');
   await until(() => closes === 1 && !window.isVisible());
+  await window.contents.load('data:text/html,<title>stays</title>');
+  window.show();
+  await closeByControl('stays');
+  await until(() => closes === 2 && !window.isVisible());
   expect(await window.contents.runScript('document.title')).toBe('stays');
   stop();
   window.show();

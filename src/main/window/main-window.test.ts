@@ -139,6 +139,19 @@ describe('when the workspace cannot be shown', () => {
     expect(decodeURIComponent(page.contents.url())).toContain('The app window stopped responding (oom).');
   });
 
+  test('when not even the error page shows, closing the window and asking for it again starts anew', async () => {
+    const { page, window } = openWindow(made => made.failNextLoad(-102, 'ERR_CONNECTION_REFUSED'));
+    await settle();
+    page.crash('oom');
+    expect(recorded.dialogs.shown).toMatchObject([{ title: "Dovra — can't display" }]);
+    window.close();
+    revealHold.release(window);
+    await settle();
+    expect(page.contents.url()).toBe(WORKSPACE);
+    page.crash('oom');
+    expect(page.done).toContain('reload');
+  });
+
   test('a page that hangs counts as lost after thirty seconds', async () => {
     const { page, window } = openWindow();
     await settle();

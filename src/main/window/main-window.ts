@@ -88,6 +88,7 @@ export function createMainWindows(deps: MainWindowDeps) {
       if (state.closeAction() === 'close') return;
       event.preventDefault();
       revealHold.hide(window);
+      revealHold.whenVisible(window, recovery.onReturn);
     });
     // Windows asks no app twice: the account logs off or the computer ends.
     window.onSessionEnd(() => {

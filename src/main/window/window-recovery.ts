@@ -128,6 +128,14 @@ export function createWindowRecovery({
 
   return {
     loadTarget,
+    /**
+     * The person closed the window and asks for it again: also what the last box of a spent incident tells them to
+     * do. Where nothing is on screen, or nothing tries any more, that is a new beginning.
+     */
+    onReturn() {
+      const isEmpty = contents.url() === '' && !contents.isLoading();
+      if (incident.isSpent() || isEmpty) void loadTarget();
+    },
     cancelRetry: loadRetry.cancel,
     onLoadSucceeded: crashRecovery.onLoadSucceeded,
     dispose() {

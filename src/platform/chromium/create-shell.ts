@@ -56,7 +56,7 @@ export function createShell(options: ShellOptions) {
     return browser;
   };
   const guard = createPageGuard(runningBrowser, log);
-  const windows = createWindows({ browser: runningBrowser, guard, log });
+  const windows = createWindows({ appName, browser: runningBrowser, guard, log });
   const jar = createCookieJar(runningBrowser);
   const dialogs = createDialogs({
     browser: browserForDialogs,

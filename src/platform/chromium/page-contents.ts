@@ -24,6 +24,7 @@ const ANSWERS_MS = 2_000;
 
 export interface PageDeps {
   id: number;
+  title: string;
   /** The text of the built bridge script. */
   bridgeScript: string;
   opened: Promise<OpenedPage>;
@@ -92,6 +93,11 @@ export function createPage(deps: PageDeps) {
       link.attach(session, targetId, bridgeScript),
       deps.guard.watchCertificates(session, navigation.refuseCertificate),
       session.send('Runtime.runIfWaitingForDebugger'),
+      // The window's name until its page has one. As touched, the empty document is asked before it closes, too.
+      session.send('Runtime.evaluate', {
+        expression: `document.title = ${JSON.stringify(deps.title)}`,
+        userGesture: true,
+      }),
     ]);
     page = session;
     return session;

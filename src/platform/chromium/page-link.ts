@@ -49,7 +49,10 @@ export function createPageLink(deps: PageLinkDeps) {
   let current: World | null = null;
   let sending = false;
 
-  /** Before the page's first document: what is set up here runs in every one, ahead of its scripts. */
+  /**
+   * Before the page's first document: what is set up here runs in every one, ahead of its scripts, and at once in
+   * the empty one, whose window can be closed too.
+   */
   async function attach(to: DevtoolsSession, mainFrame: string, bridgeScript: string) {
     session = to;
     to.on('Runtime.executionContextCreated', ({ context }) => {
@@ -75,8 +78,13 @@ export function createPageLink(deps: PageLinkDeps) {
       to.send('Runtime.addBinding', { name: names.tell, executionContextName: SHELL_WORLD }),
       to.send('Page.addScriptToEvaluateOnNewDocument', {
         source: `(${runPageWorld})(${JSON.stringify(names.portEvent)})`,
+        runImmediately: true,
       }),
-      to.send('Page.addScriptToEvaluateOnNewDocument', { source: shellScript, worldName: SHELL_WORLD }),
+      to.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: shellScript,
+        worldName: SHELL_WORLD,
+        runImmediately: true,
+      }),
     ]);
   }
 

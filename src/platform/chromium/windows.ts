@@ -16,6 +16,8 @@ import type { PageGuard } from './page-guard.ts';
 import type { Surface } from './surfaces.ts';
 
 export interface WindowsDeps {
+  /** The title of a window whose page has none yet. */
+  appName: string;
   /** The browser once it runs. */
   browser(): Browser;
   guard: PageGuard;
@@ -33,7 +35,7 @@ interface Open {
 export type ShellWindows = ReturnType<typeof createWindows>;
 
 /** The app's windows, each with one page, and the requests that come from them. */
-export function createWindows({ browser, guard, log }: WindowsDeps) {
+export function createWindows({ appName, browser, guard, log }: WindowsDeps) {
   const open = new Map<number, Open>();
   const handlers = new Map<string, PageRequestHandler>();
   const created = createSignal<[AppWindow]>();
@@ -63,6 +65,7 @@ export function createWindows({ browser, guard, log }: WindowsDeps) {
 
     const page = createPage({
       id,
+      title: options.title ?? appName,
       bridgeScript,
       opened,
       guard,
