@@ -18,7 +18,7 @@ describe('scrubSensitiveKeyedText', () => {
     ['{"size": 12, "n": 1}', `{"size":${HIDDEN}, "n": 1}`],
     ['{"secret":{"a":["b"]},"n":1}', `{"secret":"${HIDDEN}","n":1}`],
     ['http.request.header.cookie=a', `http.request.header.cookie=${HIDDEN}`],
-    ['{"secret":{"a":1\n,"b":2}}', `{"secret":${HIDDEN.replace(/^|$/g, '"')}\n,"b":2}}`],
+    ['{\n "cookie": [\n  "a=b"\n ],\n "n": 1\n}', `{\n "cookie":"${HIDDEN}",\n "n": 1\n}`],
     // Entries
     ['[["authorization","a b"],["accept","c"]]', `[["authorization","${HIDDEN}"],["accept","c"]]`],
     ['{"name":"x-api-key","value":"a"}', `{"name":"x-api-key","value":"${HIDDEN}"}`],

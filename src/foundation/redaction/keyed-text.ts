@@ -111,7 +111,7 @@ function matchEnd(sticky: RegExp, text: string, start: number): number | null {
   return sticky.test(text) ? sticky.lastIndex : null;
 }
 
-/** The end of a bracketed value whose brackets balance and whose line breaks all stand in strings. */
+/** The end of a bracketed value whose brackets balance, also when it is printed over several lines. */
 export function balancedValueEnd(
   text: string,
   start: number,
@@ -128,7 +128,6 @@ export function balancedValueEnd(
     else if (inString) continue;
     else if (character === '{') closers.push('}');
     else if (character === '[') closers.push(']');
-    else if (character === '\r' || character === '\n') return null;
     else if (character === '}' || character === ']') {
       if (closers.pop() !== character) return null;
       if (closers.length === 0) return index + 1;
