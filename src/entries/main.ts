@@ -4,6 +4,7 @@ import { name, version } from '../../package.json';
 import { createLog } from '../main/log.ts';
 import { dispatch } from '../main/start/dispatch.ts';
 import { APP_DISPLAY_NAME, createStartup } from '../main/start/startup.ts';
+import { surviveUnexpectedErrors } from '../main/start/unexpected-errors.ts';
 import { createShell } from '../main/wiring/start-shell.ts';
 import { createPlatform } from '../platform/create-platform.ts';
 
@@ -20,4 +21,5 @@ const platform = createPlatform({
   log: createLog(),
 });
 const startup = createStartup({ platform, env, exists: existsSync });
+surviveUnexpectedErrors(process, platform.crashReporter);
 void dispatch(startup, () => createShell(startup));
