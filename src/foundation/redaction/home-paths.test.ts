@@ -5,6 +5,7 @@ test.each([
   ['/Users/Alice Smith/Library', '/Users/[redacted]/Library'],
   ["open '/home/Alice Smith'", "open '/home/[redacted]'"],
   ['open "C:\\Users\\Alice Smith"', 'open "C:\\Users\\[redacted]"'],
+  [String.raw`{"path":"C:\\Users\\Alice Smith\\x"}`, String.raw`{"path":"C:\\Users\\[redacted]\\x"}`],
   ['</Users/Alice Smith>', '</Users/[redacted]>'],
   ['lost /Users/Alice Smith', 'lost /Users/[redacted] Smith'],
   ['d:/uSeRs/alice/x', 'd:/uSeRs/[redacted]/x'],

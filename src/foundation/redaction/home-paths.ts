@@ -11,7 +11,8 @@ const WINDOWS_RESERVED_CLOSERS = '"<>';
 const TRAILING_PROSE = '.,;:!?"\'<>)';
 
 const POSIX_PREFIX = '/(?:Users|home)/';
-const WINDOWS_PREFIX = String.raw`(?:[a-z]:|[\\/]{2}[^\\/:\s]+)[\\/]Users[\\/]`;
+/** Inside JSON each backslash is doubled. */
+const WINDOWS_PREFIX = String.raw`(?:[a-z]:|[\\/]{2}[^\\/:\s]+)[\\/]{1,2}Users[\\/]{1,2}`;
 
 /** Quoted forms first: they take a name with spaces whole, of which a bare form might see the first word only. */
 const HOME_PATH_PATTERNS = HOME_PATH_DELIMITERS.flatMap(({ opener, closer }) => [
