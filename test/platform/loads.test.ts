@@ -59,7 +59,12 @@ test('own loads, links, reloads and places in a page are told apart', async () =
 
   contents.reload();
   await until(() => heard.at(-1) === 'stopped');
-  expect(heard).toEqual(['started /deeper', 'navigated /deeper 404', 'finished', 'stopped']);
+  expect(heard.splice(0)).toEqual(['started /deeper', 'navigated /deeper 404', 'finished', 'stopped']);
+
+  // The browser writes both addresses in its own way.
+  await contents.load('data:text/html,two\nlines');
+  await contents.load(`${site.origin}/a|b`);
+  expect(heard.filter(event => event.startsWith('will'))).toEqual([]);
 });
 
 test('a failed load is told, then the end of loading, then the promise rejects', async () => {

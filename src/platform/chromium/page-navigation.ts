@@ -273,5 +273,13 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
 }
 
 function sameUrl(one: string, other: string): boolean {
-  return one === other || (URL.canParse(one) && new URL(one).href === other);
+  return one === other || unescaped(one) === unescaped(other);
+}
+
+/** The browser escapes more characters than Node does, and keeps the line breaks of a `data:` address. */
+function unescaped(url: string): string {
+  const text = URL.canParse(url) ? new URL(url).href : url;
+  return text
+    .replace(/%([\da-f]{2})/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
+    .replace(/[\t\n\r]/g, '');
 }
