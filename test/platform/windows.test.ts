@@ -66,6 +66,30 @@ test('no page opens a window: the app hears the address instead', async () => {
   expect(site.asked).not.toContain('/sneaked');
 });
 
+test('neither a place that is there already nor a download needs a window', async () => {
+  const { contents } = shell.open();
+  await contents.load(`${site.origin}/plain`);
+  const wanted: string[] = [];
+  contents.onWindowRequest(url => wanted.push(url));
+
+  await contents.runScript(`open('/link', '_self'); 1`);
+  await until(() => contents.url() === `${site.origin}/link` && !contents.isLoading());
+  await contents.runScript(
+    `document.body.innerHTML = '<iframe name="inner"></iframe>'; open('/plain', 'inner'); 1`,
+  );
+  await until(() => contents.runScript(`frames[0].document.title === 'plain'`));
+  const download = once(shell.session.onDownload);
+  await contents.runScript(`{
+    const link = document.createElement('a');
+    document.body.append(link);
+    Object.assign(link, { href: 'data:,text', target: '_blank', download: 'notes.txt' }).click();
+  }`);
+  expect(await download).toMatchObject({ suggestedName: 'notes.txt' });
+  await pressIn('Save', 'Escape');
+
+  expect(wanted).toEqual([]);
+});
+
 test('a link in another site’s frame that wants a window is heard too', async () => {
   const away = site.origin.replace('127.0.0.1', 'localhost');
   const window = shell.open();

@@ -79,7 +79,10 @@ export function runPageWorld(portEvent: string) {
     }
 
     // No window ever opens. The browser would show one for a moment, so the wish is taken before it gets there.
-    window.open = (url?: string | URL) => {
+    const { open } = window;
+    window.open = (url?: string | URL, target = '') => {
+      const frame = target && document.querySelector(`iframe[name="${CSS.escape(target)}"]`);
+      if (frame || /^_(self|parent|top)$/i.test(target)) return apply(open, window, [url, target]);
       say(['window', new URL(url || 'about:blank', document.baseURI).href]);
       return null;
     };
@@ -213,9 +216,13 @@ export function runShellWorld(makeWire: typeof createWire, { portEvent, tell, he
     const link = event
       .composedPath()
       .find(node => node instanceof HTMLAnchorElement || node instanceof HTMLAreaElement);
-    const here = link && ['', '_self', '_top', '_parent'].includes(link.target);
+    // What is downloaded needs no window, whatever the link says.
+    if (!link?.href || link.hasAttribute('download')) return;
+    const { target } = link;
+    const frame = target && document.querySelector(`iframe[name="${CSS.escape(target)}"]`);
+    const isThere = frame || /^(_(self|parent|top))?$/i.test(target);
     const asksForTab = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
-    if (!link?.href || (here && !asksForTab)) return;
+    if (isThere && !asksForTab) return;
     event.preventDefault();
     tellNow('window', link.href);
   }
