@@ -17,7 +17,7 @@ export const DESKTOP_OBJECT_NAME = 'corvantaDesktop';
 
 /**
  * Every document of the window gets one, also a sign-in page's: only the main process tells whom it answers.
- * It keeps nothing between calls, and nothing crosses it that a guard has not rebuilt.
+ * It keeps nothing but what the page listens to, and nothing crosses it that a guard has not rebuilt.
  */
 export function createDesktopObject(transport: PageTransport) {
   return {

@@ -29,6 +29,8 @@ export interface PageAsks<Question> {
   listenChannel: string;
   readQuestion(payload: unknown): Question | null;
   readClosed(payload: unknown): string | null;
+  /** The page's registrations, the newest last. */
+  registrations: { options?: object | undefined }[];
 }
 
 /**
@@ -43,16 +45,26 @@ export function listenToPageAsks<Question>(
   options?: object,
 ): EndListening {
   requireFunctions(`${asks.usage} requires two functions`, onQuestion, onClosed);
+  const { registrations, listenChannel } = asks;
   const endQuestions = listenToPush(transport, asks.askChannel, asks.readQuestion, onQuestion);
   const endClosed = listenToPush(transport, asks.closedChannel, asks.readClosed, onClosed);
-  sendWithoutWaiting(transport, asks.listenChannel, ...(options ? [true, options] : []));
-  let live = true;
+  const own = { options };
+  registrations.push(own);
+  tellNewest();
   return () => {
-    // A second end must not silence a registration that the page made since.
-    if (!live) return;
-    live = false;
+    const at = registrations.indexOf(own);
+    if (at < 0) return;
+    registrations.splice(at, 1);
     endQuestions();
     endClosed();
-    sendWithoutWaiting(transport, asks.listenChannel, false);
+    sendWithoutWaiting(transport, listenChannel, false);
+    // The main process knows only whether the page listens: the end of one must not silence the others.
+    tellNewest();
   };
+
+  function tellNewest() {
+    const newest = registrations.at(-1);
+    if (newest)
+      sendWithoutWaiting(transport, listenChannel, ...(newest.options ? [true, newest.options] : []));
+  }
 }

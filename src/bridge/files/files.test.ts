@@ -238,6 +238,26 @@ describe('questions of the main process', () => {
     expect(channels()).toEqual([]);
   });
 
+  test('the end of one registration leaves the others asked', () => {
+    const { transport, sent, push } = recordedTransport();
+    const { listenFolderQuestions: listen } = createFilesGroup(transport);
+    const heard: string[] = [];
+    const [endFirst, endSecond] = ['first', 'second'].map((name, at) =>
+      listen(
+        () => heard.push(name),
+        () => {},
+        { holds: at === 1 },
+      ),
+    );
+    endFirst!();
+    push(FILES_CHANNELS.folderQuestion, question);
+    expect(heard).toEqual(['second']);
+    endFirst!();
+    endSecond!();
+    const told = sent.map(([, ...values]) => values);
+    expect(told).toEqual([[], [true, { holds: true }], [false], [true, { holds: true }], [false]]);
+  });
+
   test('without options the request carries nothing', () => {
     expect(listening({ holds: 'yes' }).sent).toEqual([[FILES_CHANNELS.listenFolderQuestions]]);
   });

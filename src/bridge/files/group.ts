@@ -1,6 +1,12 @@
 import { membersOf } from '../plain-data.ts';
 import { parsePrincipal } from '../principal-key.ts';
-import { type EndListening, listenToPageAsks, listenToPush, requireFunctions } from '../push-listeners.ts';
+import {
+  type EndListening,
+  listenToPageAsks,
+  listenToPush,
+  type PageAsks,
+  requireFunctions,
+} from '../push-listeners.ts';
 import { type PageTransport, requestOrNothing } from '../transport.ts';
 import {
   coerceCallResult,
@@ -28,6 +34,16 @@ import { rebuildCallRequest, rebuildOpenRequest } from './requests.ts';
 
 /** `files` of the page's object: the folders shared with conversations. */
 export function createFilesGroup(transport: PageTransport) {
+  const folderQuestions: PageAsks<FolderQuestion> = {
+    usage: 'listenFolderQuestions(onQuestion, onClosed)',
+    askChannel: FILES_CHANNELS.folderQuestion,
+    closedChannel: FILES_CHANNELS.folderQuestionClosed,
+    listenChannel: FILES_CHANNELS.listenFolderQuestions,
+    readQuestion: coerceFolderQuestion,
+    readClosed: parseAskId,
+    registrations: [],
+  };
+
   return {
     /** The main process makes a separate copy of a repository when `requestGrant` asks for one. */
     separateCopies: true as const,
@@ -121,20 +137,8 @@ export function createFilesGroup(transport: PageTransport) {
       onClosed: (id: string) => void,
       options?: unknown,
     ): EndListening {
-      return listenToPageAsks(
-        transport,
-        {
-          usage: 'listenFolderQuestions(onQuestion, onClosed)',
-          askChannel: FILES_CHANNELS.folderQuestion,
-          closedChannel: FILES_CHANNELS.folderQuestionClosed,
-          listenChannel: FILES_CHANNELS.listenFolderQuestions,
-          readQuestion: coerceFolderQuestion,
-          readClosed: parseAskId,
-        },
-        onQuestion,
-        onClosed,
-        coerceFolderQuestionsListenOptions(options),
-      );
+      const asked = coerceFolderQuestionsListenOptions(options);
+      return listenToPageAsks(transport, folderQuestions, onQuestion, onClosed, asked);
     },
   };
 }
