@@ -98,3 +98,10 @@ test('cuts names, never what runs, and says when that cannot be shown whole', ()
   expect(line).toContain('c'.repeat(8_000));
   expect(changesToConfirm('env', {}, { A: 'x'.repeat(10_000) }).tooLong).toBe(true);
 });
+
+test('thousands of hooks do not keep the person waiting', () => {
+  const hooks = Object.fromEntries(
+    Array.from({ length: 10_000 }, (_, n) => [`Event${n}`, [{ hooks: ['x'] }]]),
+  );
+  expect(changesToConfirm('hooks', hooks, { ...hooks, ...onStop('a') }).lines).toHaveLength(1);
+});

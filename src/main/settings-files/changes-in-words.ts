@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { JsonValue, SettingsSection } from '../../bridge/settings-files/contract.ts';
 import { visibleName } from '../../bridge/visible-text.ts';
 import { canonicalJson } from '../../foundation/text/canonical-json.ts';
@@ -59,8 +60,8 @@ function permissionChanges(stored: JsonValue | undefined, next: JsonValue): stri
     other: JsonValue | undefined,
     decision: PermissionDecision,
   ) => {
-    const others = rulesOf(other, decision);
-    return rulesOf(section, decision).filter(rule => !others.includes(rule));
+    const others = new Set(rulesOf(other, decision));
+    return rulesOf(section, decision).filter(rule => !others.has(rule));
   };
   return [
     ...onlyIn(next, stored, 'allow').map(rule => `Allowed without asking: ${approved(rule)}`),
@@ -115,16 +116,25 @@ function reorderedEvents(
   before: Map<string, ShownHook>,
   after: Map<string, ShownHook>,
 ): [event: string, shown: string[]][] {
-  const events = new Set([...after.values()].map(({ event }) => event));
-  return [...events].flatMap(event => {
-    const staying = (hooks: Map<string, ShownHook>) =>
-      [...hooks].filter(
-        ([identity, hook]) => hook.event === event && before.has(identity) && after.has(identity),
-      );
-    const now = staying(after);
-    const moved = staying(before).some(([identity], index) => identity !== now[index]?.[0]);
-    return moved ? [[event, now.map(([, { shown }]) => shown)]] : [];
-  });
+  const earlier = stayingHooks(before, after);
+  return [...stayingHooks(after, before)]
+    .filter(([event, hooks]) => !isDeepStrictEqual(hooks, earlier.get(event)))
+    .map(([event, hooks]) => [event, hooks.map(identity => after.get(identity)!.shown)]);
+}
+
+/** By event, in order, the identities of those hooks that the others have too. */
+function stayingHooks(
+  hooks: Map<string, ShownHook>,
+  others: ReadonlyMap<string, ShownHook>,
+): Map<string, string[]> {
+  const byEvent = new Map<string, string[]>();
+  for (const [identity, { event }] of hooks) {
+    if (!others.has(identity)) continue;
+    const staying = byEvent.get(event);
+    if (staying) staying.push(identity);
+    else byEvent.set(event, [identity]);
+  }
+  return byEvent;
 }
 
 export function hookInWords({ event, matcher, hook }: SettingsHook): string {

@@ -58,6 +58,18 @@ describe('a marker that the page moved or that lost its value refuses the save',
   });
 });
 
+test('what hooks were shown with comes back from the file, whatever their number', () => {
+  const search = { type: 'mcp_tool', input: { url: 'https://a.example?k=s' } };
+  const hooks = onStop(http('https://a.example?k=1', { K: 's' }), search, search);
+  const filler = Array.from({ length: 20_000 }, (_, n) => http(`https://${n}.example`));
+  const stored = { ...hooks, PreToolUse: [{ matcher: 'Bash', hooks: filler }] };
+  const shown = redactedSection('hooks', stored);
+  expect(shown).toMatchObject(
+    onStop(http(KEPT_SECRET, { K: KEPT_SECRET }), { input: { url: KEPT_SECRET } }, {}),
+  );
+  expect(restoredSection('hooks', shown, stored)).toEqual({ ok: true, value: stored });
+});
+
 test('a server that the editor cannot show in full goes back as it was', () => {
   const stored = {
     sse: { type: 'sse', url: 'https://a.example' },

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { type JsonValue, KEPT_SECRET, type SettingsSection } from '../../bridge/settings-files/contract.ts';
 import { canonicalJson } from '../../foundation/text/canonical-json.ts';
 import { isRecord } from '../../foundation/text/value-guards.ts';
@@ -128,58 +129,63 @@ function restoredValues(sent: SettingsObject, stored: JsonValue | undefined): Se
 }
 
 function restoredHooks(sent: JsonValue, stored: JsonValue | undefined): Prepared {
+  const known = knownHooks(stored);
   let isComplete = true;
-  const storedHooks = eachSettingsHook(stored);
-  const value = mapSettingsHooks(sent, ({ hook, event, matcher }) => {
-    if (!isRecord(hook)) return hook;
-    const alike = storedHooks
-      .filter(other => other.event === event && other.matcher === matcher)
-      .flatMap(other => (isRecord(other.hook) ? [other.hook] : []));
-    const restored = restoredHook(hook, alike);
+  const value = mapSettingsHooks(sent, ({ event, matcher, hook }) => {
+    if (!isRecord(hook) || !holdsMarker(hook)) return hook;
+    const restored = restoredHook(hook, known.get(event)?.get(matcher));
     isComplete &&= restored !== undefined;
     return restored ?? hook;
   });
   return isComplete ? { ok: true, value } : NOT_KEPT;
 }
 
-function restoredHook(hook: SettingsObject, stored: readonly SettingsObject[]): SettingsObject | undefined {
-  const twin = storedHook(hook.url, stored);
+function restoredHook(hook: SettingsObject, known: KnownHooks | undefined): SettingsObject | undefined {
+  const twin = known?.byUrl.get(isKeptSecret(hook.url) ? KEPT_SECRET : hook.url);
   return mapMembersOrNone(hook, (value, field) => {
     if (field === 'url') return isKeptSecret(value) ? twin?.url : value;
     if (field === 'headers' && isRecord(value) && !isKeptSecret(value)) {
       return restoredValues(value, twin?.headers);
     }
-    return holdsMarker(value) ? storedField(field, value, stored) : value;
+    return holdsMarker(value) ? known?.byShown.get(canonicalJson([field, value])) : value;
   });
-}
-
-/** The one stored hook with this URL, or with a URL that was kept back. */
-function storedHook(
-  url: JsonValue | undefined,
-  stored: readonly SettingsObject[],
-): SettingsObject | undefined {
-  const isKept = isKeptSecret(url);
-  const twins = stored.filter(hook => (isKept ? urlHoldsCredential(hook.url) : hook.url === url));
-  return twins.length === 1 ? twins[0] : undefined;
 }
 
 const holdsMarker = (value: JsonValue) => canonicalJson(value).includes(canonicalJson(KEPT_SECRET));
 
-/** A field that holds markers somewhere inside, such as a tool's input, comes back only as it was shown. */
-function storedField(
-  field: string,
-  sent: JsonValue,
-  stored: readonly SettingsObject[],
-): JsonValue | undefined {
-  const values = new Map<string, JsonValue>();
-  for (const hook of stored) {
-    const value = memberOf(hook, field);
-    const shown = memberOf(redactedSection('hooks', hook), field);
-    if (value !== undefined && canonicalJson(shown) === canonicalJson(sent)) {
-      values.set(canonicalJson(value), value);
-    }
+/** The stored hooks of one event and matcher, as the page can name them; undefined for what it cannot tell apart. */
+interface KnownHooks {
+  /** By URL; one whose URL was kept back stands under the marker too. */
+  byUrl: Map<JsonValue | undefined, SettingsObject | undefined>;
+  /** Fields that hold markers somewhere inside, such as a tool's input, by their name and what was shown of them. */
+  byShown: Map<string, JsonValue | undefined>;
+}
+
+/** By event and matcher. A file may hold tens of thousands of hooks, so that each is looked at only once. */
+function knownHooks(stored: JsonValue | undefined): Map<string, Map<JsonValue, KnownHooks>> {
+  const events = new Map<string, Map<JsonValue, KnownHooks>>();
+  for (const { event, matcher, hook } of eachSettingsHook(stored)) {
+    if (!isRecord(hook)) continue;
+    const matchers = events.get(event) ?? new Map<JsonValue, KnownHooks>();
+    const known = matchers.get(matcher) ?? { byUrl: new Map(), byShown: new Map() };
+    events.set(event, matchers.set(matcher, known));
+    noteHook(hook, known);
   }
-  return values.size === 1 ? [...values.values()][0] : undefined;
+  return events;
+}
+
+function noteHook(hook: SettingsObject, { byUrl, byShown }: KnownHooks): void {
+  for (const url of urlHoldsCredential(hook.url) ? [hook.url, KEPT_SECRET] : [hook.url]) {
+    byUrl.set(url, byUrl.has(url) ? undefined : hook);
+  }
+  const shownHook = redactedSection('hooks', hook);
+  for (const [field, value] of Object.entries(hook)) {
+    const shown = memberOf(shownHook, field) ?? null;
+    if (!holdsMarker(shown)) continue;
+    const key = canonicalJson([field, shown]);
+    const isOnly = !byShown.has(key) || isDeepStrictEqual(byShown.get(key), value);
+    byShown.set(key, isOnly ? value : undefined);
+  }
 }
 
 function restoredServers(sent: SettingsObject, stored: JsonValue | undefined): Prepared {
