@@ -68,7 +68,11 @@ export function createNotificationsGroup(transport: PageTransport) {
         transport,
         NOTIFICATION_CHANNELS.pendingAsk,
         ...(acknowledges ? [true] : []),
-      ).then(hear);
+      ).then(waiting => {
+        if (listening) hear(waiting);
+        // Only this registration was given it, so the person gets their words back.
+        else report(NOTIFICATION_CHANNELS.askFailed, markAskFrom(waiting));
+      });
       return () => {
         listening = false;
         endPushes();

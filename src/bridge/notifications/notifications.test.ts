@@ -118,7 +118,7 @@ describe('what the page hears', () => {
     expect(listening()).toEqual([]);
   });
 
-  test('an ask typed before the page listened arrives once, and never after the end', async () => {
+  test('an ask typed before the page listened arrives once, and goes back after the end', async () => {
     const waiting = { prompt: 'hello', files: [], askId: 3 };
     const { transport, sent, push } = recordedTransport({ [pendingAsk]: waiting });
     const group = createNotificationsGroup(transport);
@@ -126,12 +126,12 @@ describe('what the page hears', () => {
     const late = vi.fn();
     const end = group.onAsk(listener, { acknowledgesStart: true });
     group.onAsk(late, { acknowledgesStart: 'yes' })();
-    await vi.waitFor(() => expect(listener).toHaveBeenCalledWith('hello', [], 3));
+    await vi.waitFor(() => expect(sent).toHaveLength(3));
     push(ask, { prompt: ' ' });
     push(ask, { prompt: 'next' });
     end();
     push(ask, { prompt: 'gone' });
-    expect(sent).toEqual([[pendingAsk, true], [pendingAsk]]);
+    expect(sent).toEqual([[pendingAsk, true], [pendingAsk], [NOTIFICATION_CHANNELS.askFailed, waiting]]);
     expect(listener.mock.calls).toEqual([
       ['hello', [], 3],
       ['next', [], undefined],
