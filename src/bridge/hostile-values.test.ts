@@ -70,6 +70,8 @@ function hostileValues(original: unknown): unknown[] {
   const throws = () => {
     throw new Error('trap');
   };
+  let doubled: unknown = 'x';
+  for (let level = 0; level < 60; level++) doubled = [doubled, doubled];
   const values: unknown[] = [
     '\ud800',
     `a${'\udc00'}b.docx`,
@@ -77,6 +79,7 @@ function hostileValues(original: unknown): unknown[] {
     JSON.parse('{"__proto__":{"kind":"person"},"kind":{"__proto__":[]}}'),
     cycle,
     [cycle],
+    doubled,
     new Proxy({}, { get: throws, has: throws, ownKeys: throws, getOwnPropertyDescriptor: throws }),
     new Proxy([], { get: throws }),
     () => 'x',

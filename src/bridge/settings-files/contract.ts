@@ -93,12 +93,22 @@ export function rebuildSettingsWrite(
 export function jsonValue(value: unknown): JsonValue | undefined {
   if (value === null) return null;
   try {
-    const text: string | undefined = JSON.stringify(value);
+    const text = jsonWithinLimit(value);
     if (text === undefined || text === 'null' || text.length > MAX_SECTION_JSON_CHARS) return undefined;
     return JSON.parse(withoutLoneSurrogates(text), withoutPrototypeMember);
   } catch {
     return undefined;
   }
+}
+
+/** Given up once it must be too long: a few lists that hold each other twice make a text without an end. */
+function jsonWithinLimit(value: unknown): string | undefined {
+  let room = MAX_SECTION_JSON_CHARS;
+  return JSON.stringify(value, (_, member: unknown) => {
+    room -= typeof member === 'string' ? member.length : 1;
+    if (room < 0) throw new RangeError('too long');
+    return member;
+  });
 }
 
 /** Half a character is written as an escape; read back, it could not be saved as it stands. */
