@@ -90,7 +90,7 @@ test('every Windows short name of a secret reads as its long name', () => {
     'id_ed2~1': 'id_ed25519',
     'id_xms~1': 'id_xmss_sk',
   };
-  const others = ['config~1', 'git~', 'git~1x', 'git~1.jso', 'xgit~1', 'config~1.json'];
+  const others = ['config~1', 'git~', 'git~1x', 'git~1.jso', 'xgit~1', 'config~1.json', 'config.jso~1'];
   expect(Object.fromEntries(Object.keys(long).map(name => [name, canonicalSegment(name)]))).toEqual(long);
   expect(others.map(canonicalSegment)).toEqual(others);
 });

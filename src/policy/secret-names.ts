@@ -157,7 +157,7 @@ function withoutTrailingDotsAndBlanks(name: string): string {
 
 /** "git~1" is ".git", "config~1.jso" is "config.json": the secret name that a Windows short name stands for. */
 function longNameOf(name: string): string | undefined {
-  const [, stem, extension = ''] = /^([^~]*)~\d+(\.[^.]*)?$/.exec(name) ?? [];
+  const [, stem, extension = ''] = /^([^~.]*)~\d+(\.[^.]*)?$/.exec(name) ?? [];
   return stem === undefined ? undefined : SHORT_ALIASES.get(stem + extension);
 }
 
