@@ -51,6 +51,8 @@ export interface Browser {
   onWindowRefused(listener: (event: RefusedWindow) => void): () => void;
   /** The browser ended on its own, or had to be ended because it hung. */
   onLost(listener: (sentence: string) => void): () => void;
+  /** It runs and is of no use: it is lost like one that hangs. */
+  giveUp(sentence: string): void;
   /** Writes its stores and ends: false when it took too long and was killed. */
   close(): Promise<boolean>;
   /** Lets it end by itself, without a wait. */
@@ -89,10 +91,9 @@ async function createBrowser(
 
   const exited = new Promise<void>(resolve => child.once('exit', () => resolve()));
   void exited.then(() => lose(`The browser that shows the windows of ${appName} ended unexpectedly.`));
-  const watch = watchForHang(connection, () => {
-    lose(`The browser that shows the windows of ${appName} stopped responding.`);
-    kill();
-  });
+  const watch = watchForHang(connection, () =>
+    giveUp(`The browser that shows the windows of ${appName} stopped responding.`),
+  );
 
   function lose(sentence: string) {
     clearInterval(watch);
@@ -103,6 +104,10 @@ async function createBrowser(
   function kill() {
     ending = true;
     child.kill('SIGKILL');
+  }
+  function giveUp(sentence: string) {
+    lose(sentence);
+    kill();
   }
 
   /** What goes wrong with a target that has gone meanwhile is no news. */
@@ -256,6 +261,7 @@ async function createBrowser(
     onPageCrashed: pageCrashed.on,
     onWindowRefused: windowRefused.on,
     onLost: lost.on,
+    giveUp,
     async close() {
       ending = true;
       clearInterval(watch);

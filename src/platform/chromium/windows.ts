@@ -98,7 +98,10 @@ export function createWindows({ appName, browser, guard, log }: WindowsDeps) {
         page.onFocus(has => surface.pageHasFocus?.(has));
       },
       error => {
+        if (ended) return;
         log(`a window could not be opened: ${error}`);
+        // The app would end without a word when its only window is gone.
+        if (open.size === 1) browser().giveUp(`No window of ${appName} could be opened.`);
         page.crash('failed to launch', 0);
         end();
       },

@@ -5,8 +5,8 @@ import type { DevtoolsConnection } from './devtools-connection.ts';
 import type { Surface, SurfaceRequest, Surfaces } from './surfaces.ts';
 import { openX11Display, type X11Display } from './x11-display.ts';
 
-/** How long a new window may take to carry its title on the screen. */
-const APPEARS_MS = 5_000;
+/** How long a new window may take to carry its title on the screen, also while the computer is just starting. */
+const APPEARS_MS = 15_000;
 const LOOK_AGAIN_MS = 10;
 
 const RAISE = 0;

@@ -27,8 +27,11 @@ export interface SealingDeps {
 }
 
 const SECRET_BYTES = 32;
-/** Long enough to type the password of a locked keychain, which the system asks for now. */
-const KEYCHAIN_MS = 60_000;
+/**
+ * Long enough to type the password of a locked keychain, which the system asks for now. Nobody may be there to do it:
+ * then the app starts without, well before a start counts as failed.
+ */
+const KEYCHAIN_MS = 30_000;
 const CIPHER = 'aes-256-gcm';
 const FORMAT = 1;
 const NONCE_BYTES = 12;
