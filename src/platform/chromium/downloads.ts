@@ -1,5 +1,6 @@
 import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { tempBeside } from '../../foundation/files/temp-names.ts';
 import type { AppWindow, Dialogs, Download, PageContents } from '../contract.ts';
 import { createSignal } from '../signal.ts';
 import type { Browser } from './browser.ts';
@@ -89,8 +90,14 @@ async function move(from: string, to: string): Promise<void> {
   try {
     await rename(from, to);
   } catch (error) {
-    // The two lie on different disks.
+    // The two lie on different disks. A file that this one replaces stays until all of it has arrived.
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
-    await copyFile(from, to);
+    const part = tempBeside(to);
+    try {
+      await copyFile(from, part);
+      await rename(part, to);
+    } finally {
+      await rm(part, { force: true });
+    }
   }
 }
