@@ -142,4 +142,5 @@ export interface EverGrantedRoots {
 export interface SetAside {
   owner: number;
   sessionId: string;
+  roots: string[];
 }

@@ -246,8 +246,8 @@ describe('the policy of the organization', () => {
     await share('docs', { sessionId: SECOND });
     told.policy = HELD_POLICY;
     expect(await host.enforcePolicy()).toEqual([
-      { owner: 1, sessionId: FIRST },
-      { owner: 1, sessionId: SECOND },
+      { owner: 1, sessionId: FIRST, roots: [folder('work/app'), folder('docs')] },
+      { owner: 1, sessionId: SECOND, roots: [folder('docs')] },
     ]);
     expect([names(1), await share('docs')]).toEqual([[], null]);
     expect(told.remembered.get(`${ADA} ${FIRST}`)).toEqual(['app', 'docs']);

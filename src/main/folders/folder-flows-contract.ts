@@ -11,8 +11,11 @@ export interface FolderFlows {
   ): Promise<FilesGrantView | null>;
   copyGrant(owner: number, fromSessionId: string, toSessionId: string): Promise<FilesGrantView | null>;
   restoreFolders(owner: number, sessionId: string): Promise<boolean>;
-  /** Restores the conversation's folders when the organization's policy is next read. */
-  restoreOnceRead(owner: number, sessionId: string): void;
+  /**
+   * Restores the conversation's folders when the organization's policy is next read. Those that it had until now come
+   * back even if another conversation has them too: the person shared them with both.
+   */
+  restoreOnceRead(owner: number, sessionId: string, hadUntilNow?: readonly string[]): void;
   revokeGrant(owner: number, grantId: string): Promise<void> | void;
   /** Null ends every conversation of the person. */
   endConversation(owner: number, sessionId: string | null): Promise<void> | void;

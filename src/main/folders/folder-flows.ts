@@ -67,5 +67,7 @@ export async function enforceFolderPolicy(
   files: Pick<FilesHost, 'enforcePolicy'>,
   flows: Pick<FolderFlows, 'restoreOnceRead'>,
 ): Promise<void> {
-  for (const { owner, sessionId } of await files.enforcePolicy()) flows.restoreOnceRead(owner, sessionId);
+  for (const { owner, sessionId, roots } of await files.enforcePolicy()) {
+    flows.restoreOnceRead(owner, sessionId, roots);
+  }
 }

@@ -39,8 +39,10 @@ export function createGrantPolicyEnforcement({ grants, remember }: GrantPolicyEn
       held.push(...folders);
       for (const grant of folders) {
         if (beingAdded.has(grant)) heldAdditions.set(grant, folders);
-        const { ownerId: owner, sessionId } = grant;
-        setAside.set(JSON.stringify([owner, sessionId]), { owner, sessionId });
+        const { ownerId: owner, sessionId, root } = grant;
+        const key = JSON.stringify([owner, sessionId]);
+        const { roots } = setAside.get(key) ?? { roots: [] };
+        setAside.set(key, { owner, sessionId, roots: [...roots, root] });
       }
     }
     return { removed, setAside: [...setAside.values()] };

@@ -171,3 +171,15 @@ test('on Windows a folder on a share that does not answer in time is tried again
   expect(await restoreFolders(window.owner, FIRST)).toBe(true);
   expect(window.folders(FIRST)).toEqual(['app', 'more/app', 'docs']);
 });
+
+test('two conversations that share a folder both get it back when the policy can be read again', async () => {
+  const { window, pick, control, policy } = await startApp();
+  pick(place.folder('app'));
+  for (const session of [FIRST, SECOND]) await window.share(session);
+  control.policy = null;
+  await policy.refresh();
+  expect([window.folders(FIRST), window.folders(SECOND)]).toEqual([[], []]);
+  control.policy = {};
+  await policy.refresh();
+  await vi.waitFor(() => expect([window.folders(FIRST), window.folders(SECOND)]).toEqual([['app'], ['app']]));
+});

@@ -34,6 +34,8 @@ export function createRestoreFolders({
 }: RestoreFoldersDeps): Pick<FolderFlows, 'restoreFolders' | 'restoreOnceRead'> {
   /** By person and conversation, the folders that its last restore left unchecked. */
   const unchecked = new Map<string, ReadonlySet<string>>();
+  /** The same for the folders that were taken from it when the policy could not be read. */
+  const hadUntilUnread = new Map<string, ReadonlySet<string>>();
 
   /** True when the conversation has its folders, all of which were checked. */
   async function restoreFolders(owner: number, sessionId: string, allEndedBefore?: number): Promise<boolean> {
@@ -45,7 +47,7 @@ export function createRestoreFolders({
 
   async function restore(flow: FolderFlow): Promise<boolean> {
     const { owner, sessionId, principal } = flow;
-    const conversation = JSON.stringify([principal, sessionId]);
+    const conversation = conversationKey(principal, sessionId);
     const hasFolders = () => sessionGrantsOf({ files, windows }, principal, sessionId).length > 0;
     const hadFolders = hasFolders();
     const left = unchecked.get(conversation);
@@ -74,12 +76,13 @@ export function createRestoreFolders({
       // After a reload the rest is refused; the new page finds the conversation with some of its folders.
       if (given === 'unchecked' || (given === 'refused' && !flow.stands())) nowUnchecked.add(folder.root);
     }
-    if (nowUnchecked.size === 0) unchecked.delete(conversation);
+    if (nowUnchecked.size === 0) forget();
     else unchecked.set(conversation, nowUnchecked);
     return hasFolders() && nowUnchecked.size === 0;
 
     function forget(): false {
       unchecked.delete(conversation);
+      hadUntilUnread.delete(conversation);
       return false;
     }
   }
@@ -96,7 +99,8 @@ export function createRestoreFolders({
     }
     const copy = await copies.copyAt(principal, root, read);
     if (copy === 'unknown') return 'unchecked';
-    if (files.folderOpenElsewhere(owner, sessionId, root)) return 'refused';
+    const hadIt = hadUntilUnread.get(conversationKey(principal, sessionId))?.has(root);
+    if (!hadIt && files.folderOpenElsewhere(owner, sessionId, root)) return 'refused';
     const holdsCopies = copy === null && (await holdsAllCopies(copies, root, read));
     if (holdsCopies !== false) return holdsCopies === 'unknown' ? 'unchecked' : 'refused';
 
@@ -121,9 +125,10 @@ export function createRestoreFolders({
     return entry === null || copies.recordEntry(principal, root, sessionId, entry.from, [grantId]);
   }
 
-  function restoreOnceRead(owner: number, sessionId: string): void {
+  function restoreOnceRead(owner: number, sessionId: string, hadUntilNow?: readonly string[]): void {
     const principal = files.principalOf(owner);
     if (principal === null) return;
+    if (hadUntilNow) hadUntilUnread.set(conversationKey(principal, sessionId), new Set(hadUntilNow));
     const allEnded = gates.allEndedOf(principal);
     policy.onceRead(JSON.stringify([owner, principal, sessionId]), () => {
       if (files.principalOf(owner) !== principal) return;
@@ -135,3 +140,5 @@ export function createRestoreFolders({
 
   return { restoreFolders, restoreOnceRead };
 }
+
+const conversationKey = (principal: string, sessionId: string) => JSON.stringify([principal, sessionId]);
