@@ -1,4 +1,4 @@
-import { basename, dirname, join, posix, win32 } from 'node:path';
+import { posix, win32 } from 'node:path';
 import type { PlatformName } from '../../platform/contract.ts';
 
 export const HIDDEN_LAUNCH_ARG = '--hidden';
@@ -112,5 +112,5 @@ export function launchedHidden({ platform, argv }: { platform: PlatformName; arg
 
 /** The program's icons lie beside the main script, in the form that the system takes. */
 export function iconFile(base: string, platform: PlatformName): string {
-  return join(dirname(base), `${basename(base)}.${platform === 'win32' ? 'ico' : 'png'}`);
+  return `${base}.${platform === 'win32' ? 'ico' : 'png'}`;
 }

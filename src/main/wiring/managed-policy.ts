@@ -5,6 +5,7 @@ import { runAsync } from '../../foundation/processes/run-program.ts';
 import { type DevicePolicy, policyFrom } from '../../policy/device-policy.ts';
 import type { PolicyWatch } from '../../policy/policy-watch.ts';
 import { readDevicePolicy } from '../../policy/read-device-policy.ts';
+import { MACHINE_START_ARG } from '../start/install-kind.ts';
 import type { Startup } from '../start/startup.ts';
 
 /** An installed Windows copy waits this long for the organization's first word before it opens its window. */
@@ -26,11 +27,16 @@ export function policyReader({
     });
 }
 
-/** A window that opens under the held policy shows everything switched off for a moment. */
+/**
+ * A window that opens under the held policy shows everything switched off for a moment. Nobody waits for the one of
+ * the fleet's own start, which comes only when the organization has spoken.
+ */
 export async function waitForFirstPolicy(
-  { installedCopy: { platform, installed } }: Pick<Startup, 'installedCopy'>,
+  { platform: { app }, installedCopy }: Pick<Startup, 'platform' | 'installedCopy'>,
   { firstRead }: Pick<PolicyWatch, 'firstRead'>,
 ): Promise<void> {
-  if (platform !== 'win32' || !installed) return;
-  await boundedCall(firstRead, FIRST_POLICY_WAIT_MS, 'first policy read').catch(() => {});
+  if (app.argv.includes(MACHINE_START_ARG)) await firstRead();
+  else if (app.platform === 'win32' && installedCopy.installed) {
+    await boundedCall(firstRead, FIRST_POLICY_WAIT_MS, 'first policy read').catch(() => {});
+  }
 }

@@ -18,7 +18,7 @@ export function wireStartAtSignIn(
   };
   const log = createLog();
   return () => {
-    const shown = state.presence && state.presence === 'full';
+    const shown = state.presence === null ? null : state.presence === 'full';
     applyStartAtSignIn(deps, { on: settings.startAtSignIn(), shown, log });
   };
 }
