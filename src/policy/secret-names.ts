@@ -46,7 +46,7 @@ export function sensitiveFileBlockReason(
   access: Access = 'read',
 ): string | null {
   const written = slashedPath(path);
-  const canonical = canonicalPath(path);
+  const canonical = withCanonicalNames(written);
   const reason = blockReason(canonical, access);
   if (reason !== null || canonical === written) return reason;
   // A written name can be secret although the file it stands for is not: "id_rsa.pub." is no public key's name.
@@ -64,7 +64,7 @@ function blockReason(path: string, access: Access): string | null {
   for (const [suffix, sentence] of SENSITIVE_SUFFIXES) {
     if (path.endsWith(suffix)) return sentence.replace('{never}', never);
   }
-  if (access === 'write' && isGitControlPath(path)) {
+  if (access === 'write' && runsThroughGit(path)) {
     return `Git's own files are ${never}, because git runs their hooks and reads their settings outside any sandbox.`;
   }
   if (name === '') return null;
@@ -84,7 +84,11 @@ function blockReason(path: string, access: Access): string | null {
 
 /** The path runs through a ".git", under whatever name the file system would accept for it. */
 export function isGitControlPath(path: string | null | undefined): boolean {
-  return `${canonicalPath(path)}/`.includes('/.git/');
+  return runsThroughGit(canonicalPath(path));
+}
+
+function runsThroughGit(canonical: string): boolean {
+  return canonical.includes('/.git/') || canonical.endsWith('/.git');
 }
 
 export function isGitName(name: string): boolean {
@@ -109,7 +113,11 @@ export function slashedPath(path: string | null | undefined): string {
 }
 
 export function canonicalPath(path: string | null | undefined): string {
-  return slashedPath(path).split('/').map(canonicalSegment).join('/');
+  return withCanonicalNames(slashedPath(path));
+}
+
+function withCanonicalNames(slashed: string): string {
+  return MAY_STAND_FOR_ANOTHER.test(slashed) ? slashed.split('/').map(canonicalSegment).join('/') : slashed;
 }
 
 export function gitNameKey(name: string): string {
@@ -133,8 +141,8 @@ const FOLDED_LETTERS: Readonly<Record<string, string>> = {
 };
 const FOLDED_LETTER = new RegExp(`[${Object.keys(FOLDED_LETTERS).join('')}]`, 'g');
 
-/** Most names are canonical as they stand: one look spares them the steps below. */
-const MAY_STAND_FOR_ANOTHER = new RegExp(`[:~]|[. ]$|${HFS_IGNORABLE.source}|${FOLDED_LETTER.source}`);
+/** Most paths and names are canonical as they stand: one look spares them the steps below. */
+const MAY_STAND_FOR_ANOTHER = new RegExp(`[:~]|[. ](?:/|$)|${HFS_IGNORABLE.source}|${FOLDED_LETTER.source}`);
 
 /** The canonical form of one name already in lower case: for comparing, never for opening a file. */
 export function canonicalSegment(name: string): string {
