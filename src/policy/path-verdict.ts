@@ -1,4 +1,3 @@
-import type { BigIntStats } from 'node:fs';
 import { lstat, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { type FileIdentity, isAbsence, probe, sameFile } from '../foundation/paths/file-probes.ts';
@@ -193,10 +192,7 @@ export interface IdentifiedStat extends FileIdentity {
 
 /** Follows links. Ids are exact: as plain numbers, two files of a large disk could look like one. */
 export async function statIdentified(path: string): Promise<IdentifiedStat> {
-  return identifiedStat(await stat(path, { bigint: true }));
-}
-
-export function identifiedStat(stats: BigIntStats): IdentifiedStat {
+  const stats = await stat(path, { bigint: true });
   return {
     size: Number(stats.size),
     links: Number(stats.nlink),
