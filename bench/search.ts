@@ -96,7 +96,8 @@ function contestsIn(ws: string, runner: ReturnType<typeof createSearchRunner>): 
     python('^\\s*[a-z]+ing\\b'),
     glob(1000, ['fdfind', '-j1', '-u', '\\.ts$', ws]),
     glob(1000, ['find', ws, '-name', '*.ts']),
-    glob(FILES, ['find', ws, '-name', '*.ts']),
+    // A page comes newest first, so the other is asked for the times too.
+    glob(FILES, ['find', ws, '-name', '*.ts', '-printf', '%T@ %P\\n']),
   ];
 }
 

@@ -1,11 +1,11 @@
 import type { Dirent } from 'node:fs';
 import { sep } from 'node:path';
-import { holdSync } from '../../foundation/files/pinned-path.ts';
+import type { HeldPath } from '../../foundation/files/pinned-path.ts';
 import { comparePy } from '../../foundation/text/compare-py.ts';
-import { createGlobPattern, type Positions } from './glob-pattern.ts';
-import { pathIn, pyWalk, type WalkedFolder } from './py-walk.ts';
+import { createGlobPattern } from './glob-pattern.ts';
+import { entriesOf, pathIn } from './py-walk.ts';
 import type { GlobAnswer, GlobRequest } from './search-request.ts';
-import { resolvedOrNull, type SearchRoot, searchRoot, statusOf } from './search-root.ts';
+import { heldOrNull, resolvedOrNull, type SearchRoot, searchRoot, statusOf } from './search-root.ts';
 import { createSmallestPaths } from './smallest-paths.ts';
 
 /** The files whose paths match, in pages by the order of their paths; each page is shown newest first. */
@@ -22,11 +22,28 @@ export function globFiles(request: GlobRequest, separator = sep): GlobAnswer {
   const isAhead = (start: string) =>
     found.wants(start) && (comparePy(start, afterPath) > 0 || afterPath.startsWith(start));
 
-  for (const { folder, prefix, files } of matchingFiles(root, names, isAhead)) {
-    const isFile = fileTest(root, folder);
-    for (const file of files) {
-      const path = prefix + file.name;
-      if (comparePy(path, afterPath) > 0 && found.wants(path) && isFile(file)) found.add(path);
+  const glob = createGlobPattern(names);
+  const ahead = [{ folder: root.path, prefix: '', positions: glob.start }];
+  for (let next = ahead.pop(); next; next = ahead.pop()) {
+    const { folder, prefix, positions } = next;
+    const held = isAhead(prefix) ? heldOrNull(folder) : null;
+    if (!held) continue;
+    try {
+      const { folders, others } = entriesOf(folder, held.path);
+      const files = glob.endsIn(positions) ? others.filter(({ name }) => glob.matchesFile(name)) : [];
+      const isFile = fileTest(root, folder, held);
+      for (const file of files) {
+        const path = prefix + file.name;
+        if (comparePy(path, afterPath) > 0 && found.wants(path) && isFile(file)) found.add(path);
+      }
+      // The smallest is put on last and taken up first: the sooner the page fills, the fewer folders are entered.
+      for (const { name } of folders.filter(isOwnFolder).sort((a, b) => comparePy(b.name, a.name))) {
+        const inside = glob.enter(positions, name);
+        if (inside.length === 0) continue;
+        ahead.push({ folder: pathIn(folder, name), prefix: `${prefix}${name}/`, positions: inside });
+      }
+    } finally {
+      held.letGo();
     }
   }
 
@@ -40,33 +57,13 @@ export function globFiles(request: GlobRequest, separator = sep): GlobAnswer {
   };
 }
 
-/** Enters only the folders in which something can still match, those with the smallest paths first. */
-function* matchingFiles(
-  root: SearchRoot,
-  names: readonly string[],
-  isAhead: (start: string) => boolean,
-): Generator<{ folder: WalkedFolder; prefix: string; files: Dirent[] }> {
-  const pattern = createGlobPattern(names);
-  const ahead = new Map<string, Positions>([[root.path, pattern.start]]);
-  for (const folder of pyWalk(root.path, holdSync)) {
-    const positions = ahead.get(folder.path)!;
-    ahead.delete(folder.path);
-    const prefix = folder.path === root.path ? '' : `${root.relative(folder.path)}/`;
-    if (pattern.endsIn(positions)) {
-      yield { folder, prefix, files: folder.others.filter(({ name }) => pattern.matchesFile(name)) };
-    }
-    folder.folders = folder.folders
-      .filter(({ name }) => {
-        const inside = isAhead(`${prefix}${name}/`) ? pattern.enter(positions, name) : [];
-        if (inside.length > 0) ahead.set(pathIn(folder.path, name), inside);
-        return inside.length > 0;
-      })
-      .sort((a, b) => comparePy(a.name, b.name));
-  }
+/** A link to a folder is never entered. */
+function isOwnFolder(entry: Dirent): boolean {
+  return !entry.isSymbolicLink();
 }
 
 /** Tells regular files inside the root, links to them included, from everything else in one folder. */
-function fileTest(root: SearchRoot, { path: folder, held }: WalkedFolder): (entry: Dirent) => boolean {
+function fileTest(root: SearchRoot, folder: string, held: HeldPath): (entry: Dirent) => boolean {
   let isInside: boolean | undefined;
   return entry => {
     isInside ??= root.holds(held.realPath() ?? resolvedOrNull(folder));

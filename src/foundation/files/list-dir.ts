@@ -116,7 +116,8 @@ export async function forEachEntry(
 }
 
 export function hasKnownType(entry: Dirent): boolean {
-  return TYPE_TESTS.some(test => entry[test]());
+  // Almost every entry is one of the two, and a search asks for each.
+  return entry.isFile() || entry.isDirectory() || TYPE_TESTS.some(test => entry[test]());
 }
 
 /** The same entry, its type tests answered by a status of its own path; null without one. */
