@@ -198,6 +198,21 @@ describe('choosing between a folder and its separate copies', () => {
     expect(window.shown.at(-1)!.detail).toContain('in reach of it');
   });
 
+  test('a copy whose conversation was deleted at once stays for the one that continues it', async () => {
+    const { window, repo } = await start();
+    const next = 'd'.repeat(32);
+    app.pick(repo);
+    app.control.follow = async () => {
+      app.control.follow = async () => {};
+      await window.ask('copyGrant', FIRST, next);
+      await window.ask('endConversation', FIRST);
+    };
+    expect(await window.share(FIRST, { separateCopy: true })).toBeNull();
+    const [copy] = app.repositories.records;
+    expect(copy).toMatchObject({ heirs: [next] });
+    expect(window.folders(next)).toEqual([path.relative(place.home, copy!.root)]);
+  });
+
   test('a copy that is not recorded for the conversation is not shared', async () => {
     const { window, repo } = await start();
     const copy = app.repositories.make(repo, ADA, SECOND);

@@ -114,11 +114,13 @@ export function createShareFolder(deps: ShareFolderDeps): Pick<FolderFlows, 'req
     return detail === null ? null : { message: "Dovra can't read that folder", detail };
   }
 
+  /** Unless another conversation has taken the copy over from this one. */
   async function removeUnused(copy: CopyRecord): Promise<void> {
+    const remove = () => (files.rootGranted(copy.root) ? null : copies.remove(copy));
     const removed = await gates
-      .asCopyStep(() => gates.whileHeld([copy.root, copy.origin], () => copies.remove(copy)))
+      .asCopyStep(() => gates.whileHeld([copy.root, copy.origin], remove))
       .catch(() => 'failed' as const);
-    if (typeof removed === 'object' && removed.ok) return;
+    if (removed === null || (typeof removed === 'object' && removed.ok)) return;
     const why = typeof removed === 'object' ? removed.error : 'its removal failed';
     logWarning('a separate copy whose grant did not land was kept: ', why);
   }
