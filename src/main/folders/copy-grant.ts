@@ -2,14 +2,13 @@ import type { FilesGrantView } from '../../bridge/files/contract.ts';
 import type { PolicyWatch } from '../../policy/policy-watch.ts';
 import type { CopyEndings } from './copy-endings.ts';
 import type { FilesHost } from './files-host-contract.ts';
-import { sessionGrantsOf, startFolderFlow } from './folder-flow.ts';
-import type { FilesWindows, FolderFlows, StepGates } from './folder-flows-contract.ts';
+import { startFolderFlow } from './folder-flow.ts';
+import type { FolderFlows, StepGates } from './folder-flows-contract.ts';
 import type { SeparateCopies } from './separate-copies.ts';
 
 export interface CopyGrantDeps {
   files: FilesHost;
   gates: StepGates;
-  windows: Pick<FilesWindows, 'owners'>;
   copies: Pick<SeparateCopies, 'inherit' | 'recordAt'>;
   policy: Pick<PolicyWatch, 'firstRead'>;
   endings: Pick<CopyEndings, 'endShared' | 'isPending'>;
@@ -19,7 +18,6 @@ export interface CopyGrantDeps {
 export function createCopyGrant({
   files,
   gates,
-  windows,
   copies,
   policy,
   endings,
@@ -31,7 +29,7 @@ export function createCopyGrant({
     if (!flow.stands()) return null;
 
     const { principal, asked } = flow;
-    const grantsOf = (sessionId: string) => sessionGrantsOf({ files, windows }, principal, sessionId);
+    const grantsOf = (sessionId: string) => files.conversationGrants(principal, sessionId);
     const [source, ...others] = grantsOf(from);
     if (!source || others.some(({ root }) => root !== source.root) || grantsOf(to).length > 0) return null;
     const { root, linkedGit } = source;

@@ -43,6 +43,8 @@ export interface FilesHost {
   call(owner: number, request: FilesCallRequest): Promise<FilesCallResult>;
 
   // ── Grants of one person, in all windows ──────────────────────────────────────────────────────────────
+  /** The conversation's, in the order they were stored. */
+  conversationGrants(principal: string, sessionId: string): SessionGrantRef[];
   /** With null every conversation of the person; otherwise also its sub-agents'. Answers whose grants went. */
   revokeSessionGrants(principal: string, sessionId: string | null): string[];
   /** The conversation has exactly this folder, and not for files only. */

@@ -319,6 +319,7 @@ export function createFilesHost(deps: FilesHostDeps): FilesHost {
         .ofPrincipal(principal)
         .some(grant => grant.sessionId !== sessionId && pathsOverlap(grant.root, root));
     },
+    conversationGrants: (principal, sessionId) => grants.ofConversation(principal, sessionId).map(refOf),
     sessionHolds: (principal, sessionId, root) =>
       grants.ofConversation(principal, sessionId).some(grant => grant.root === root && !grant.filesOnly),
     sessionFolderAround: (principal, sessionId, root) =>

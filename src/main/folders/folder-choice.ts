@@ -2,10 +2,10 @@ import { realpath } from 'node:fs/promises';
 import type { LinkedGit } from '../../executor/contract/messages.ts';
 import { copyLabel, includeNote } from './copy-description.ts';
 import type { FilesHost } from './files-host-contract.ts';
-import { type FolderFlow, holdsAllCopies } from './folder-flow.ts';
+import type { FolderFlow } from './folder-flow.ts';
 import type { StepGates } from './folder-flows-contract.ts';
 import type { FolderAsk, FolderQuestions } from './folder-questions.ts';
-import type { CopyRecord, SeparateCopies } from './separate-copies.ts';
+import { type CopyRecord, holdsAllCopies, type SeparateCopies } from './separate-copies.ts';
 
 /** What a pick ends with: the folder that the conversation gets, or what the person is told instead. */
 export type FolderChoice = ChosenFolder | FolderNotice;

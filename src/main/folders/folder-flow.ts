@@ -1,9 +1,5 @@
-import { stat } from 'node:fs/promises';
-import { probe } from '../../foundation/paths/file-probes.ts';
-import { isWithin } from '../../foundation/paths/path-keys.ts';
-import type { FilesHost, FolderRead, GrantWish, SessionGrantRef } from './files-host-contract.ts';
-import type { FilesWindows, StepGates } from './folder-flows-contract.ts';
-import type { SeparateCopies } from './separate-copies.ts';
+import type { FilesHost, GrantWish } from './files-host-contract.ts';
+import type { StepGates } from './folder-flows-contract.ts';
 
 /** Who asked for a conversation's folders, in which document of which window. */
 export interface FolderFlow {
@@ -48,45 +44,4 @@ export function startFolderFlow(
       files.documentGeneration(owner) === documentGeneration,
     conversationEnded: () => gates.conversationEnded(principal, sessionId, allEnded),
   };
-}
-
-/** What a window's page names by a conversation and a grant of it. */
-export function windowGrant(
-  files: Pick<FilesHost, 'sessionGrants'>,
-  owner: number,
-  { sessionId, grantId }: { sessionId: string; grantId: string },
-): SessionGrantRef | null {
-  const grants = files.sessionGrants(owner).get(sessionId) ?? [];
-  return grants.find(({ id }) => id === grantId) ?? null;
-}
-
-/** The conversation's folders in all of the person's windows. */
-export function sessionGrantsOf(
-  {
-    files,
-    windows,
-  }: { files: Pick<FilesHost, 'principalOf' | 'sessionGrants'>; windows: Pick<FilesWindows, 'owners'> },
-  principal: string,
-  sessionId: string,
-): SessionGrantRef[] {
-  return [...windows.owners]
-    .filter(owner => files.principalOf(owner) === principal)
-    .flatMap(owner => files.sessionGrants(owner).get(sessionId) ?? []);
-}
-
-/** Sharing the folder would put every separate copy in reach. "unknown" when that could not be looked at. */
-export async function holdsAllCopies(
-  copies: Pick<SeparateCopies, 'copiesFolder'>,
-  root: string,
-  read?: FolderRead,
-): Promise<boolean | 'unknown'> {
-  try {
-    const all = await copies.copiesFolder(read);
-    if (all === null) return read ? 'unknown' : false;
-    if (!isWithin(root, all)) return false;
-    const look = () => probe(stat, all);
-    return (await (read ? read(look, all) : look())) !== null;
-  } catch {
-    return 'unknown';
-  }
 }

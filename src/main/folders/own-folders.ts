@@ -73,3 +73,17 @@ const POLICY_UNREAD = "Dovra can't add a folder until it has read your organizat
 function refused(error: string): CustomizeRefusal {
   return { ok: false, error };
 }
+
+/** A person's own folders, those of their Profile and those they trust, as far as the organization allows them. */
+export type AllowedOwnFolders = (principal: string) => string[];
+
+export const createAllowedOwnFolders =
+  (
+    settings: Pick<DeviceSettings, 'ownFolderRoots'>,
+    policy: Pick<PolicyWatch, 'current'>,
+  ): AllowedOwnFolders =>
+  principal => {
+    const managed = policy.current();
+    if (policyHeld(managed)) return [];
+    return settings.ownFolderRoots(principal).filter(root => folderGrantRefusal(root, managed) === null);
+  };

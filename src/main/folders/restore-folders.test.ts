@@ -156,7 +156,6 @@ test('on Windows a folder on a share that does not answer in time is tried again
     remembered,
     policy,
     copies: noSeparateCopies,
-    windows: { owners: new Set([window.owner]) },
     gates: {
       ...gates,
       boundedFolderRead: (_owner, _person, _document, folder) => async look => {

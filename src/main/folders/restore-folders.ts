@@ -7,14 +7,13 @@ import type { PolicyWatch } from '../../policy/policy-watch.ts';
 import { logWarning } from '../log.ts';
 import type { ConversationFolderStore, RememberedFolder } from './conversation-folder-store.ts';
 import type { FilesHost } from './files-host-contract.ts';
-import { type FolderFlow, holdsAllCopies, sessionGrantsOf, startFolderFlow } from './folder-flow.ts';
-import type { FilesWindows, FolderFlows, StepGates } from './folder-flows-contract.ts';
-import type { SeparateCopies } from './separate-copies.ts';
+import { type FolderFlow, startFolderFlow } from './folder-flow.ts';
+import type { FolderFlows, StepGates } from './folder-flows-contract.ts';
+import { holdsAllCopies, type SeparateCopies } from './separate-copies.ts';
 
 export interface RestoreFoldersDeps {
   files: FilesHost;
   gates: StepGates;
-  windows: Pick<FilesWindows, 'owners'>;
   copies: SeparateCopies;
   remembered: Pick<ConversationFolderStore, 'granted' | 'rememberGranted'>;
   policy: Pick<PolicyWatch, 'current' | 'firstRead' | 'onceRead'>;
@@ -27,7 +26,6 @@ type GivenBack = 'granted' | 'refused' | 'unchecked';
 export function createRestoreFolders({
   files,
   gates,
-  windows,
   copies,
   remembered,
   policy,
@@ -48,7 +46,7 @@ export function createRestoreFolders({
   async function restore(flow: FolderFlow): Promise<boolean> {
     const { owner, sessionId, principal } = flow;
     const conversation = conversationKey(principal, sessionId);
-    const hasFolders = () => sessionGrantsOf({ files, windows }, principal, sessionId).length > 0;
+    const hasFolders = () => files.conversationGrants(principal, sessionId).length > 0;
     const hadFolders = hasFolders();
     const left = unchecked.get(conversation);
     if (hadFolders && !left) return true;

@@ -1,7 +1,9 @@
-import { realpath } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import type { LinkedGit } from '../../executor/contract/messages.ts';
+import { probe } from '../../foundation/paths/file-probes.ts';
+import { isWithin } from '../../foundation/paths/path-keys.ts';
 import type { FolderRead } from './files-host-contract.ts';
 
 /** Where all separate copies lie, below the home folder. */
@@ -96,6 +98,23 @@ export function entryHeldBy(
   grantIds: readonly string[],
 ): boolean {
   return entry?.copyGrants.some(id => grantIds.includes(id)) ?? false;
+}
+
+/** Sharing the folder would put every separate copy in reach. "unknown" when that could not be looked at. */
+export async function holdsAllCopies(
+  copies: Pick<SeparateCopies, 'copiesFolder'>,
+  root: string,
+  read?: FolderRead,
+): Promise<boolean | 'unknown'> {
+  try {
+    const all = await copies.copiesFolder(read);
+    if (all === null) return read ? 'unknown' : false;
+    if (!isWithin(root, all)) return false;
+    const look = () => probe(stat, all);
+    return (await (read ? read(look, all) : look())) !== null;
+  } catch {
+    return 'unknown';
+  }
 }
 
 /** An app that makes no copies: there are none, and no folder can have one. */

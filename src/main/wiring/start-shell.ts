@@ -4,10 +4,10 @@ import { describeUnknownError } from '../../foundation/redaction/describe-error.
 import { heldBypassRecord } from '../../policy/held-bypass-record.ts';
 import { createPolicyWatch } from '../../policy/policy-watch.ts';
 import { createDeviceSettings } from '../device/settings.ts';
-import { createAllowedOwnFolders } from '../folders/allowed-own-folders.ts';
 import { handleFilesRequests } from '../folders/files-handlers.ts';
 import { noFolderBranches } from '../folders/files-host.ts';
 import { createFolderFlows, enforceFolderPolicy } from '../folders/folder-flows.ts';
+import { createAllowedOwnFolders } from '../folders/own-folders.ts';
 import { createPageAsks } from '../folders/page-asks.ts';
 import { noSeparateCopies } from '../folders/separate-copies.ts';
 import { createLog, logWarning } from '../log.ts';

@@ -3,8 +3,8 @@ import type { DeviceSettings } from '../device/settings.ts';
 import { scanFolder } from '../folder-trust/folder-scan.ts';
 import { handleFolderTrustRequests } from '../folder-trust/folder-trust-handlers.ts';
 import { createFolderTrustHost, type FolderTrustHost } from '../folder-trust/folder-trust-host.ts';
-import type { AllowedOwnFolders } from '../folders/allowed-own-folders.ts';
-import { windowGrant } from '../folders/folder-flow.ts';
+import type { AllowedOwnFolders } from '../folders/own-folders.ts';
+import { windowGrant } from '../folders/window-grant.ts';
 import type { PageSenders } from '../requests/page-senders.ts';
 import type { FolderHub } from './wire-folders.ts';
 

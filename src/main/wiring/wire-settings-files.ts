@@ -1,6 +1,6 @@
 import type { Windows } from '../../platform/contract.ts';
 import type { FolderTrustHost } from '../folder-trust/folder-trust-host.ts';
-import type { AllowedOwnFolders } from '../folders/allowed-own-folders.ts';
+import type { AllowedOwnFolders } from '../folders/own-folders.ts';
 import type { PageSenders } from '../requests/page-senders.ts';
 import { handleSettingsFilesRequests, settingsFoldersOf } from '../settings-files/settings-files-handlers.ts';
 import { createSettingsFilesHost } from '../settings-files/settings-files-host.ts';

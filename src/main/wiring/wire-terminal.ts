@@ -5,7 +5,7 @@ import type { Platform } from '../../platform/contract.ts';
 import type { DevicePolicy } from '../../policy/device-policy.ts';
 import type { BypassRecord } from '../../policy/held-bypass-record.ts';
 import type { DeviceSettings } from '../device/settings.ts';
-import { windowGrant } from '../folders/folder-flow.ts';
+import { windowGrant } from '../folders/window-grant.ts';
 import { createLog } from '../log.ts';
 import type { QuitSequence } from '../quit/quit-sequence.ts';
 import type { PageSenders } from '../requests/page-senders.ts';

@@ -8,7 +8,7 @@ import { createRecordedPlatform } from '../../../platform/testing/recorded-platf
 import type { DevicePolicy } from '../../../policy/device-policy.ts';
 import { resolveDesktopOrigins } from '../../../policy/origins.ts';
 import { createDeviceSettings } from '../../device/settings.ts';
-import { createAllowedOwnFolders } from '../../folders/allowed-own-folders.ts';
+import { createAllowedOwnFolders } from '../../folders/own-folders.ts';
 import { createPageSenders } from '../../requests/page-senders.ts';
 import { createNativeDialogs } from '../../window/native-dialogs.ts';
 import { wireFolderTrust } from '../../wiring/wire-folder-trust.ts';
