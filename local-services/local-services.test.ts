@@ -1,3 +1,4 @@
+import { request } from 'node:http';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { createLocalServices, type LocalServices } from './create-local-services.ts';
 import { PEOPLE } from './people.ts';
@@ -237,5 +238,20 @@ describe('the API', () => {
     expect(faults.arrived(ROUTES.nonce).at(-1)!.status).toBeUndefined();
     faults.release();
     expect((await held).status).toBe(200);
+  });
+
+  test('outlives a path that is no address, and a caller who hangs up in the middle of a fault', async () => {
+    const { faults, urls } = services;
+    expect((await fetch(`${urls.api}//`)).status).toBe(404);
+
+    faults.next(ROUTES.managedSettings, { status: 503 });
+    const path = `${urls.api}/v1/devices/${computer.id}/managed-settings`;
+    const upload = request(path, { method: 'PUT', headers: { 'Content-Length': 100 } });
+    upload.once('error', () => {});
+    const earlier = faults.arrived(ROUTES.managedSettings).length;
+    upload.write('{');
+    await expect.poll(() => faults.arrived(ROUTES.managedSettings).length).toBe(earlier + 1);
+    upload.destroy();
+    expect((await fetch(`${urls.api}/v1/devices`)).status).toBe(401);
   });
 });

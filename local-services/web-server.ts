@@ -71,15 +71,20 @@ export async function startWebServer(port: number, { handlers, faults, pageOrigi
     if (origin !== undefined && origin === pageOrigin()) allowPage(response, origin);
     if (incoming.method === 'OPTIONS') return void response.writeHead(204).end();
 
-    const url = new URL(incoming.url ?? '/', `http://${HOST}`);
+    // Not told to `URL` as a path: it takes "//" for the start of a host.
+    const address = `http://${HOST}${incoming.url}`;
+    if (!URL.canParse(address)) return send(response, json({ error: 'invalid_request' }, 400));
+    const url = new URL(address);
     for (const { route, handle, match } of routes) {
       const params = match(incoming.method, url.pathname);
       if (!params) continue;
       const request = requestFrom(incoming, response, url, params);
       const answer = () => answerOf(() => handle(request));
-      return void faults.around(route, incoming, params, response, answer).then(given => {
+      const served = faults.around(route, incoming, params, response, answer).then(given => {
         if (given) send(response, given);
       });
+      // Only a caller who hangs up in the middle of the request.
+      return void served.catch(() => response.destroy());
     }
     send(response, json({ error: 'not_found' }, 404));
   });
