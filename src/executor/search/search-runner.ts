@@ -41,7 +41,6 @@ export function createSearchRunner(workerSource: string): SearchRunner {
       error: failure => ({ error: `search failed: ${failureClass(failure)}` }),
       exit: code => ({ error: `search failed: the search stopped (${code})` }),
     });
-    workers.prepare();
     const watchdog =
       stepMs === null
         ? undefined
@@ -60,6 +59,8 @@ export function createSearchRunner(workerSource: string): SearchRunner {
     } finally {
       clearInterval(watchdog);
       ordinaryTimers.clearTimeout(hardStop);
+      // Only now: on a busy computer its start would slow this search.
+      workers.prepare();
     }
   }
 
