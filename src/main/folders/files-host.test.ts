@@ -8,9 +8,9 @@ import type { FilesState } from '../../bridge/files/contract.ts';
 import type { DevicePolicy } from '../../policy/device-policy.ts';
 import { statIdentified } from '../../policy/path-verdict.ts';
 import { HELD_POLICY } from '../../policy/policy-views.ts';
-import type { FilesChild } from './files-child.ts';
 import { createFilesHost, noFolderBranches } from './files-host.ts';
 import type { GrantWish } from './files-host-contract.ts';
+import type { FilesChild } from './files-server/files-child.ts';
 
 const ADA = '1:1:1';
 const BEN = '2:1:1';

@@ -13,15 +13,15 @@ import type { IdentifiedStat } from '../../policy/path-verdict.ts';
 import { policyOrHeld } from '../../policy/policy-views.ts';
 import type { RememberedFolder } from './conversation-folder-store.ts';
 import { createEverGrantedFolders } from './ever-granted-folders.ts';
-import type { FilesChildSpawner } from './files-child.ts';
-import { createFilesChildRoots } from './files-child-roots.ts';
 import type { FilesHost, FolderRead, GrantWish, SessionGrantRef } from './files-host-contract.ts';
+import type { FilesChildSpawner } from './files-server/files-child.ts';
+import { createFilesChildRoots } from './files-server/files-child-roots.ts';
+import { createLocalFileTools } from './files-server/local-file-tools.ts';
 import { byEpoch, createFolderGrantRecords, type FolderGrant } from './folder-grant-records.ts';
 import { folderGrantRefusal } from './folder-grant-refusal.ts';
 import { createFolderHolds } from './folder-holds.ts';
 import { createFolderMoveAndShare } from './folder-move-and-share.ts';
 import { createGrantPolicyEnforcement } from './grant-policy-enforcement.ts';
-import { createLocalFileTools } from './local-file-tools.ts';
 import { createWindowPeople } from './window-people.ts';
 
 const STATE_READ_WAIT_MS = 10_000;
@@ -59,6 +59,7 @@ export interface FilesHostDeps {
   log(line: string): void;
 }
 
+/** Keeps the grants, and brings everything in line that follows them: the files server, the pages and the memory. */
 export function createFilesHost(deps: FilesHostDeps): FilesHost {
   const { branches, realpath, stat, log } = deps;
   const policy = () => policyOrHeld(deps.policy);

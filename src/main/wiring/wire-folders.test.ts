@@ -10,9 +10,9 @@ import { createRecordedPlatform } from '../../platform/testing/recorded-platform
 import { resolveDesktopOrigins } from '../../policy/origins.ts';
 import { handleFilesRequests } from '../folders/files-handlers.ts';
 import { noFolderBranches } from '../folders/files-host.ts';
+import { buildFilesServer } from '../folders/files-server/testing/built-files-server.ts';
 import type { FolderFlows } from '../folders/folder-flows-contract.ts';
 import { noSeparateCopies } from '../folders/separate-copies.ts';
-import { buildFilesServer } from '../folders/testing/built-files-server.ts';
 import { createCopySteps } from '../quit/copy-steps.ts';
 import { createPageSenders } from '../requests/page-senders.ts';
 import { type FolderHub, wireFolders } from './wire-folders.ts';

@@ -11,8 +11,8 @@ import { createApplyPrincipal, type PrincipalChange } from '../folders/apply-pri
 import { createBoundedFolderReads } from '../folders/bounded-folder-read.ts';
 import { createConversationFolderStore } from '../folders/conversation-folder-store.ts';
 import { createEverGrantedStore, everGrantedWith } from '../folders/ever-granted-store.ts';
-import { createFilesChildSpawner } from '../folders/files-child.ts';
 import { createFilesHost, type FolderBranches } from '../folders/files-host.ts';
+import { createFilesChildSpawner } from '../folders/files-server/files-child.ts';
 import { createFilesWindows } from '../folders/files-windows.ts';
 import type { PageQuestions, StepGates } from '../folders/folder-flows-contract.ts';
 import type { SeparateCopies } from '../folders/separate-copies.ts';

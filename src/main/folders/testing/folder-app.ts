@@ -1,10 +1,11 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
-import { realpath, stat } from 'node:fs/promises';
+import { realpath } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { FILES_CHANNELS, type FilesGrantView, type FolderQuestion } from '../../../bridge/files/contract.ts';
+import { isFolder } from '../../../foundation/paths/file-probes.ts';
 import { randomHex } from '../../../foundation/text/random-hex.ts';
 import { createRecordedPlatform } from '../../../platform/testing/recorded-platform.ts';
 import type { DevicePolicy } from '../../../policy/device-policy.ts';
@@ -107,11 +108,7 @@ export function createFolderApp(home: string, repositories = createRecordedCopie
       files,
       copySteps,
       copies,
-      isFolder: place =>
-        stat(place).then(
-          () => true,
-          () => false,
-        ),
+      isFolder,
       terminalRunningIn: root => busy.has(root),
       commandRunningIn: () => false,
       async wait(ms) {

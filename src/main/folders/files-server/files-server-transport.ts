@@ -1,6 +1,6 @@
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { JSONRPCMessageSchema } from '@modelcontextprotocol/sdk/types.js';
-import { openParentPort, type ParentPort } from '../../foundation/processes/parent-port.ts';
+import { openParentPort, type ParentPort } from '../../../foundation/processes/parent-port.ts';
 
 /** Carries the files server's messages over the channel to the app that started it. */
 export function createFilesServerTransport(open: () => ParentPort = openAppPort): Transport {

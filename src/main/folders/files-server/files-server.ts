@@ -10,13 +10,13 @@ import {
   type Tool,
 } from '@modelcontextprotocol/sdk/types.js';
 import picomatch from 'picomatch';
-import { timeLimit } from '../../foundation/async/time-limit.ts';
-import { listDirStrict } from '../../foundation/files/list-dir.ts';
-import { withPinned } from '../../foundation/files/pinned-path.ts';
-import { withinAnyOn } from '../../foundation/paths/path-keys.ts';
-import { errorCode } from '../../foundation/text/failures.ts';
-import { withControlCharactersShown } from '../../foundation/text/text.ts';
-import { isStringArray } from '../../foundation/text/value-guards.ts';
+import { timeLimit } from '../../../foundation/async/time-limit.ts';
+import { listDirStrict } from '../../../foundation/files/list-dir.ts';
+import { withPinned } from '../../../foundation/files/pinned-path.ts';
+import { withinAnyOn } from '../../../foundation/paths/path-keys.ts';
+import { errorCode } from '../../../foundation/text/failures.ts';
+import { withControlCharactersShown } from '../../../foundation/text/text.ts';
+import { isStringArray } from '../../../foundation/text/value-guards.ts';
 
 const MAX_LISTED_ENTRIES = 5_000;
 const MAX_FOUND_PATHS = 1_000;

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { createHelperProcesses } from '../../platform/system/helper-processes.ts';
+import { createHelperProcesses } from '../../../platform/system/helper-processes.ts';
 import { createFilesChildSpawner, type FilesChild } from './files-child.ts';
 import { createFilesChildRoots } from './files-child-roots.ts';
 import { buildFilesServer } from './testing/built-files-server.ts';

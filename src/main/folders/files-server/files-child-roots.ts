@@ -1,10 +1,10 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
-import { boundedCall } from '../../foundation/async/bounded-call.ts';
-import { createKeyedSingleFlight } from '../../foundation/async/single-flight.ts';
-import { pathKey } from '../../foundation/paths/path-keys.ts';
-import { failureMessage } from '../../foundation/text/failures.ts';
-import { isRecord } from '../../foundation/text/value-guards.ts';
+import { boundedCall } from '../../../foundation/async/bounded-call.ts';
+import { createKeyedSingleFlight } from '../../../foundation/async/single-flight.ts';
+import { pathKey } from '../../../foundation/paths/path-keys.ts';
+import { failureMessage } from '../../../foundation/text/failures.ts';
+import { isRecord } from '../../../foundation/text/value-guards.ts';
 import type { FilesChild, FilesChildSpawner, ServedRoot } from './files-child.ts';
 
 const START_ATTEMPTS = 2;

@@ -1,5 +1,5 @@
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
-import type { HelperProcess } from '../../platform/contract.ts';
+import type { HelperProcess } from '../../../platform/contract.ts';
 
 /** The files server gives up a search after half of this: without an answer it is stuck, and is ended. */
 const TOOL_CALL_MS = 120_000;

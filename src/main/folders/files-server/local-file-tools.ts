@@ -5,14 +5,14 @@ import {
   type FilesCallResult,
   type FilesContentBlock,
   refusal,
-} from '../../bridge/files/contract.ts';
-import { statInPlace } from '../../foundation/files/pinned-path.ts';
-import { probe, Uninspectable } from '../../foundation/paths/file-probes.ts';
-import { type PathRules, toGrantRelative } from '../../foundation/paths/path-keys.ts';
-import { isRecord } from '../../foundation/text/value-guards.ts';
-import { NOT_FOUND, resolveInGrant, stillNames } from '../../policy/path-verdict.ts';
+} from '../../../bridge/files/contract.ts';
+import { statInPlace } from '../../../foundation/files/pinned-path.ts';
+import { probe, Uninspectable } from '../../../foundation/paths/file-probes.ts';
+import { type PathRules, toGrantRelative } from '../../../foundation/paths/path-keys.ts';
+import { isRecord } from '../../../foundation/text/value-guards.ts';
+import { NOT_FOUND, resolveInGrant, stillNames } from '../../../policy/path-verdict.ts';
+import type { FolderGrant, FolderGrantRecords } from '../folder-grant-records.ts';
 import type { FilesChild } from './files-child.ts';
-import type { FolderGrant, FolderGrantRecords } from './folder-grant-records.ts';
 
 /** The page's tools and those of the files server behind them. */
 const UPSTREAM: Record<DesktopFilesTool, string> = {
