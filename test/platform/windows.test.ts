@@ -66,31 +66,7 @@ test('no page opens a window: the app hears the address instead', async () => {
   expect(site.asked).not.toContain('/sneaked');
 });
 
-test('neither a place that is there already nor a download needs a window', async () => {
-  const { contents } = shell.open();
-  await contents.load(`${site.origin}/plain`);
-  const wanted: string[] = [];
-  contents.onWindowRequest(url => wanted.push(url));
-
-  await contents.runScript(`open('/link', '_self'); 1`);
-  await until(() => contents.url() === `${site.origin}/link` && !contents.isLoading());
-  await contents.runScript(
-    `document.body.innerHTML = '<iframe name="inner"></iframe>'; open('/plain', 'inner'); 1`,
-  );
-  await until(() => contents.runScript(`frames[0].document.title === 'plain'`));
-  const download = once(shell.session.onDownload);
-  await contents.runScript(`{
-    const link = document.createElement('a');
-    document.body.append(link);
-    Object.assign(link, { href: 'data:,text', target: '_blank', download: 'notes.txt' }).click();
-  }`);
-  expect(await download).toMatchObject({ suggestedName: 'notes.txt' });
-  await pressIn('Save', 'Escape');
-
-  expect(wanted).toEqual([]);
-});
-
-test('a link in another site’s frame that wants a window is heard too', async () => {
+test('a link in another site’s frame is heard too, when it wants a window and when it is asked for its menu', async () => {
   const away = site.origin.replace('127.0.0.1', 'localhost');
   const window = shell.open();
   await window.contents.load(`${site.origin}/plain`);
@@ -100,15 +76,20 @@ test('a link in another site’s frame that wants a window is heard too', async 
     document.body.append(Object.assign(document.createElement('iframe'), { src: '${away}/link', style, onload: () => resolve(1) }));
   })`);
   await until(() => window.contents.runScript('document.hasFocus()'));
-  const wanted = once(window.contents.onWindowRequest);
   const { x, y, width, height } = window.bounds();
+  /** A frame that just came does not take the first click yet. */
+  const clickUntil = async <T>(button: 'left' | 'right', heard: Promise<T>) => {
+    await until(async () => {
+      await clickAt(x + width / 2, y + height / 2, button);
+      return Promise.race([heard, new Promise(resolve => setTimeout(resolve, 500))]);
+    });
+    return heard;
+  };
 
-  await until(async () => {
-    await clickAt(x + width / 2, y + height / 2, 'left');
-    return Promise.race([wanted, new Promise(resolve => setTimeout(resolve, 500))]);
+  expect(await clickUntil('left', once(window.contents.onWindowRequest))).toBe(`${away}/sneaked`);
+  expect(await clickUntil('right', once(window.contents.onContextMenu))).toMatchObject({
+    linkUrl: `${away}/sneaked`,
   });
-
-  expect(await wanted).toBe(`${away}/sneaked`);
   expect(site.asked).not.toContain('/sneaked');
   window.destroy();
 });
@@ -160,4 +141,28 @@ test('a crashed page is reported with its reason and comes back with a reload', 
   await finished;
   expect(contents.isCrashed()).toBe(false);
   expect(await contents.runScript('document.title')).toBe('plain');
+});
+
+test('neither a place that is there already nor a download needs a window', async () => {
+  const { contents } = shell.open();
+  await contents.load(`${site.origin}/plain`);
+  const wanted: string[] = [];
+  contents.onWindowRequest(url => wanted.push(url));
+
+  await contents.runScript(`open('/link', '_self'); 1`);
+  await until(() => contents.url() === `${site.origin}/link` && !contents.isLoading());
+  await contents.runScript(
+    `document.body.innerHTML = '<iframe name="inner"></iframe>'; open('/plain', 'inner'); 1`,
+  );
+  await until(() => contents.runScript(`frames[0].document.title === 'plain'`));
+  const download = once(shell.session.onDownload);
+  await contents.runScript(`{
+    const link = document.createElement('a');
+    document.body.append(link);
+    Object.assign(link, { href: 'data:,text', target: '_blank', download: 'notes.txt' }).click();
+  }`);
+  expect(await download).toMatchObject({ suggestedName: 'notes.txt' });
+  await pressIn('Save', 'Escape');
+
+  expect(wanted).toEqual([]);
 });

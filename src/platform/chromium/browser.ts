@@ -19,6 +19,7 @@ const WORKER_LOOK_MS = 5;
 const WORKER_FILE = '/desktop-shell.js';
 
 export interface OpenedPage {
+  connection: DevtoolsConnection;
   session: DevtoolsSession;
   targetId: string;
   surface: Surface;
@@ -252,7 +253,7 @@ async function createBrowser(
           icon ? iconOf(icon) : undefined,
         ]);
         const adopted = { ...request, bounds, mark, browserWindow: windowId, targetId, icon: picture };
-        return { session, targetId, surface: await surfaces.adopt(adopted) };
+        return { connection, session, targetId, surface: await surfaces.adopt(adopted) };
       } finally {
         opening.delete(mark);
       }

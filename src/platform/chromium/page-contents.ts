@@ -73,7 +73,7 @@ export function createPage(deps: PageDeps) {
     },
     log,
   });
-  const ready = opened.then(async ({ session, targetId }) => {
+  const ready = opened.then(async ({ connection, session, targetId }) => {
     navigation.attach(session, targetId);
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') dialogOpen = true;
@@ -91,6 +91,7 @@ export function createPage(deps: PageDeps) {
       session.send('Page.enable', {}),
       session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
       link.attach(session, targetId, bridgeScript),
+      link.followFrames(session, connection),
       deps.guard.watchCertificates(session, navigation.refuseCertificate),
       session.send('Runtime.runIfWaitingForDebugger'),
       // The window's name until its page has one. As touched, the empty document is asked before it closes, too.
@@ -141,8 +142,7 @@ export function createPage(deps: PageDeps) {
         hangs = false;
         if (!gone) responsive.emit();
       };
-      // Whatever the page writes to its console is kept for us until we let it go.
-      page.send('Runtime.releaseObjectGroup', { objectGroup: 'console' }).then(answered, answered);
+      link.forgetConsole().then(answered, answered);
     }, PING_MS);
   }
 

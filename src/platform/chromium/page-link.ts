@@ -1,5 +1,5 @@
 import type { ContextMenuParams } from '../contract.ts';
-import type { DevtoolsSession } from './devtools-connection.ts';
+import type { DevtoolsConnection, DevtoolsSession } from './devtools-connection.ts';
 import { runPageWorld, runShellWorld, type ShellWorldNames } from './page-worlds.ts';
 import { createWire, type WireMessage } from './wire.ts';
 
@@ -44,6 +44,8 @@ export type PageLink = ReturnType<typeof createPageLink>;
 export function createPageLink(deps: PageLinkDeps) {
   const { answer, onInput, onContextMenu, onWindowRequest, onFocus, onUnload, log } = deps;
   const worlds = new Map<number, World>();
+  /** The processes of other sites' frames, by session. */
+  const frames = new Map<string, DevtoolsSession>();
   const outbox: { world: World; texts: Iterator<string> }[] = [];
   let session: DevtoolsSession | null = null;
   let current: World | null = null;
@@ -86,6 +88,44 @@ export function createPageLink(deps: PageLinkDeps) {
         runImmediately: true,
       }),
     ]);
+  }
+
+  /** Frames of other sites run elsewhere. Their menus and links are the window's too, but they get no way to the app. */
+  async function followFrames(of: DevtoolsSession, connection: DevtoolsConnection): Promise<void> {
+    of.on('Target.attachedToTarget', ({ sessionId }) => {
+      const frame = connection.session(sessionId);
+      const read = wire.createReader();
+      frames.set(sessionId, frame);
+      frame.on('Runtime.bindingCalled', ({ payload }) => {
+        const message = read(payload);
+        if (message?.kind === 'menu') onContextMenu(message.values[0] as ContextMenuParams);
+        if (message?.kind === 'window') onWindowRequest(message.values[0] as string);
+      });
+      const steps = [
+        frame.send('Page.enable', {}),
+        frame.send('Runtime.enable'),
+        frame.send('Runtime.addBinding', { name: names.tell, executionContextName: SHELL_WORLD }),
+        frame.send('Page.addScriptToEvaluateOnNewDocument', {
+          source: `(${runShellWorld})(${createWire}, ${JSON.stringify(names)})`,
+          worldName: SHELL_WORLD,
+          runImmediately: true,
+        }),
+        followFrames(frame, connection),
+        frame.send('Runtime.runIfWaitingForDebugger'),
+      ];
+      // A frame may go as quickly as it came.
+      Promise.all(steps).catch(() => {});
+    });
+    of.on('Target.detachedFromTarget', ({ sessionId }) => {
+      frames.delete(sessionId);
+      connection.drop(sessionId);
+    });
+    await of.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'iframe' }],
+    });
   }
 
   function forgetWorlds() {
@@ -165,6 +205,14 @@ export function createPageLink(deps: PageLinkDeps) {
 
   return {
     attach,
+    followFrames,
+    /** Whatever a document writes to its console is kept for us until we let it go. Settles when the page has answered. */
+    async forgetConsole() {
+      const release = (of: DevtoolsSession) =>
+        of.send('Runtime.releaseObjectGroup', { objectGroup: 'console' });
+      for (const frame of frames.values()) release(frame).catch(() => {});
+      await release(session!);
+    },
     forgetWorlds,
     /** Whether this frame runs in the page's own process. */
     hasFrame: (frameId: string) => [...worlds.values()].some(world => world.frameId === frameId),
