@@ -362,23 +362,13 @@ export interface Dialogs {
   save(parent: AppWindow | null, dialog: FileDialog): Promise<{ canceled: boolean; filePath: string | null }>;
   /** Shows a menu over a window; settles when it is gone. */
   popUpMenu(window: AppWindow, items: readonly MenuItem[]): Promise<void>;
-  setApplicationMenu(items: readonly MenuItem[] | null): void;
 }
 
 export interface MenuItem {
   id?: string;
   label?: string;
   type?: 'normal' | 'separator' | 'checkbox' | 'submenu';
-  role?:
-    | 'cut'
-    | 'copy'
-    | 'paste'
-    | 'selectAll'
-    | 'quit'
-    | 'close'
-    | 'minimize'
-    | 'togglefullscreen'
-    | 'reload';
+  role?: 'cut' | 'copy' | 'paste' | 'selectAll';
   checked?: boolean;
   enabled?: boolean;
   toolTip?: string;

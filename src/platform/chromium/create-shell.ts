@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { AppProcess, AppWindow, MenuItem, Platform, PlatformName, Sealing } from '../contract.ts';
+import type { AppProcess, Platform, PlatformName, Sealing } from '../contract.ts';
 import { createSignal } from '../signal.ts';
 import { createAppLife } from './app-life.ts';
 import { type Browser, startBrowser } from './browser.ts';
@@ -63,7 +63,6 @@ export function createShell(options: ShellOptions) {
     surfaceOf: windows.surfaceOf,
     home: () => path('home'),
     env,
-    actOnRole,
     log,
   });
   const downloads = createDownloads({
@@ -134,15 +133,6 @@ export function createShell(options: ShellOptions) {
       boxBrowser.then(({ onLost }) => onLost(forget), forget);
     }
     return boxBrowser;
-  }
-
-  function actOnRole(role: NonNullable<MenuItem['role']>, window: AppWindow) {
-    const { contents } = window;
-    if (role === 'quit') life.quit();
-    else if (role === 'close') window.close();
-    else if (role === 'reload') contents.reload();
-    else if (role === 'minimize') window.hide();
-    else if (role !== 'togglefullscreen') contents.edit(role);
   }
 
   const session: Platform['session'] = {

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import type { AppWindow, Dialogs, FileDialog, MenuItem } from '../contract.ts';
+import type { AppWindow, Dialogs, FileDialog } from '../contract.ts';
 import type { Browser } from './browser.ts';
 import { type DialogRequest, showDialog } from './dialog-window.ts';
 import { answerPicker, type PickerOptions, pickerStart, runFilePicker } from './file-picker.ts';
@@ -19,13 +19,11 @@ export interface DialogsDeps {
   surfaceOf(window: AppWindow | null): Surface | undefined;
   home(): string;
   env: NodeJS.ProcessEnv;
-  /** What menu items do that only have a role. */
-  actOnRole(role: NonNullable<MenuItem['role']>, window: AppWindow): void;
   log(line: string): void;
 }
 
 /** Boxes, file dialogs and menus as windows of the app's own. */
-export function createDialogs({ browser, surfaceOf, home, env, actOnRole, log }: DialogsDeps): Dialogs {
+export function createDialogs({ browser, surfaceOf, home, env, log }: DialogsDeps): Dialogs {
   async function show<Options>(
     parent: AppWindow | null,
     request: Omit<DialogRequest<Options>, 'parent'>,
@@ -88,10 +86,8 @@ export function createDialogs({ browser, surfaceOf, home, env, actOnRole, log }:
       const picked = items[(await show(window, request)) as number];
       if (!picked) return;
       if (picked.click) picked.click();
-      else if (picked.role && !window.isDestroyed()) actOnRole(picked.role, window);
+      else if (picked.role && !window.isDestroyed()) window.contents.edit(picked.role);
     },
-    // These windows have no menu bar; the keys of the usual commands work in every page.
-    setApplicationMenu() {},
   };
 }
 

@@ -16,11 +16,6 @@ const ROLE_LABELS: Record<NonNullable<MenuItem['role']>, string> = {
   copy: 'Copy',
   paste: 'Paste',
   selectAll: 'Select all',
-  quit: 'Quit',
-  close: 'Close',
-  minimize: 'Minimize',
-  togglefullscreen: 'Full screen',
-  reload: 'Reload',
 };
 
 /** The menu from top to bottom, a submenu's items indented below its own line, and the item behind each line. */

@@ -326,7 +326,6 @@ function createRecordedDialogs() {
       async popUpMenu(_window, items) {
         shown.push(items);
       },
-      setApplicationMenu() {},
     } satisfies Platform['dialogs'],
   });
 }
