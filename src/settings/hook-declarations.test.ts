@@ -170,6 +170,7 @@ describe('matchers', () => {
     const { hooks, skipped } = hooksOf(sectionOf('Stop', [run], 'Bash(?=x)'), FILE);
     expect(hooks).toHaveLength(1);
     expect(skipped[0]).toMatch(/^the matcher "Bash\(\?=x\)" of Stop in .* runs under a 50 ms bound/);
+    expect(hooksOf(sectionOf('Stop', [], 'Bash(?=x)'), FILE).skipped).toEqual([]);
     expect(hooksOf(sectionOf('Stop', [run], 5), FILE).error).toMatch(/^A matcher of "Stop"/);
   });
 });
