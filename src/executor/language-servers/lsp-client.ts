@@ -67,7 +67,7 @@ export function createLspClient({ child, root, stopChild, onEnd }: LspClientDeps
     },
     onLost: end,
   });
-  child.stderr!.resume();
+  child.stderr!.on('error', () => {}).resume();
   child.once('exit', end);
   const ready = withDeadline(initialize, LSP_START_TIMEOUT_MS, () => {
     void stop();
@@ -124,12 +124,11 @@ export function createLspClient({ child, root, stopChild, onEnd }: LspClientDeps
     const { href: uri } = pathToFileURL(file);
     const key = documentKey(uri);
     const open = documents.get(key);
-    const document: OpenDocument = open ?? { uri, version: 0, digest: '' };
-    document.version++;
-    document.digest = digestOf([text]);
+    const version = (open?.version ?? 0) + 1;
+    // Without what was published so far: a server may have named this version before it had the text.
+    const document: OpenDocument = { uri, version, digest: digestOf([text]) };
     documents.delete(key);
     documents.set(key, document);
-    const { version } = document;
     if (open) {
       rpc.notify('textDocument/didChange', { textDocument: { uri, version }, contentChanges: [{ text }] });
     } else {

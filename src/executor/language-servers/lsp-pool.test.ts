@@ -12,6 +12,7 @@ import { createLspPool, type LspPool } from './lsp-pool.ts';
 const SERVER = fileURLToPath(new URL('./testing/language-server.mjs', import.meta.url));
 /** Long enough for any machine; no check that is answered waits for it. */
 const BUDGET_MS = 60_000;
+const eventually = (check: () => unknown) => vi.waitFor(check, BUDGET_MS);
 
 let pool: LspPool;
 let started: ChildProcess[];
@@ -35,7 +36,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   await pool.stopAll();
-  await vi.waitFor(() => expect(started.filter(unexited)).toEqual([]));
+  await eventually(() => expect(started.filter(unexited)).toEqual([]));
   rmSync(join(journal, '..'), { recursive: true });
 });
 
@@ -115,7 +116,7 @@ test.each([
 test.each(['nothing', 'hostile'])('a server that is %s is started anew by a later write', async script => {
   await withServer(script);
   if (script === 'nothing') expect(await pool.check(request({ script }))).toMatchObject({ status: 'failed' });
-  await vi.waitFor(async () =>
+  await eventually(async () =>
     expect(await pool.check(request({ script }))).toMatchObject({ status: 'starting' }),
   );
 });
@@ -123,12 +124,40 @@ test.each(['nothing', 'hostile'])('a server that is %s is started anew by a late
 test('a server that ends while it is asked is a failure, and the next write starts another', async () => {
   await withServer('silent');
   const answer = pool.check(request({ script: 'silent', after: 'bad' }));
-  await vi.waitFor(() => expect(sent().at(-1).method).toBe('textDocument/didOpen'));
+  await eventually(() => expect(sent().at(-1).method).toBe('textDocument/didOpen'));
   started[0]!.kill('SIGKILL');
   expect(await answer).toMatchObject({ status: 'failed' });
-  await vi.waitFor(async () =>
+  await eventually(async () =>
     expect(await pool.check(request({ script: 'silent' }))).toMatchObject({ status: 'starting' }),
   );
+});
+
+test('takes no diagnostics for those of a text that the server had not seen', async () => {
+  await withServer('hasty');
+  const hasty = { script: 'hasty', budgetMs: 200 };
+  await pool.check(request({ ...hasty, before: 'bad 1', after: 'bad 2' }));
+  expect(await pool.check(request({ ...hasty, before: 'bad 3', after: 'bad 4' }))).toMatchObject({
+    status: 'timed_out',
+  });
+});
+
+test('a server whose permission is never told holds no other server back', async () => {
+  let tell = (_: boolean) => {};
+  const untold = new Promise<boolean>(resolve => {
+    tell = resolve;
+  });
+  await withServer();
+  await pool.check(request({ admitted: () => untold }));
+  await withServer('silent');
+  await pool.check(request({ script: 'silent', budgetMs: 1, admitted: async () => false }));
+  await eventually(() => expect(started.map(unexited)).toEqual([true, false]));
+
+  await pool.check(request({ script: 'unversioned', admitted: () => untold }));
+  const stopped = pool.stopAll();
+  await eventually(() => expect(started.map(unexited)).toEqual([false, false]));
+  tell(true);
+  await stopped;
+  expect(started).toHaveLength(2);
 });
 
 test('stops the servers of a folder, those that nobody asks, and those that may not run any more', async () => {
@@ -136,7 +165,7 @@ test('stops the servers of a folder, those that nobody asks, and those that may 
   await withServer('silent');
   await pool.stopRoot('/other', new Set());
   await pool.stopRoot('/work', new Set(['/work\0versioned']));
-  await vi.waitFor(() => expect(started.map(unexited)).toEqual([true, false]));
+  await eventually(() => expect(started.map(unexited)).toEqual([true, false]));
 
   let admitted = true;
   await pool.check(request({ admitted: async () => admitted }));

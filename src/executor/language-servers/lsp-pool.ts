@@ -29,6 +29,8 @@ interface RunningServer {
   client: LspClient;
   /** As the latest check gave it. */
   admitted: Admitted;
+  /** The one that the sweep has asked and that has not answered yet. */
+  asked: Admitted | null;
 }
 
 interface StartUnderWay {
@@ -46,8 +48,9 @@ export function createLspPool({ start, stopChild, idleMs, sweepMs = LSP_SWEEP_MS
   const starting = new Map<string, StartUnderWay>();
   /** Keys whose start failed, until a check has said so. */
   const failed = new Set<string>();
-  let sweeping = false;
-  setInterval(() => void sweep(), sweepMs).unref();
+  setInterval(() => {
+    for (const [key, server] of running) void review(key, server);
+  }, sweepMs).unref();
 
   async function check(request: LspCheckRequest): Promise<DiagnosticsCheck> {
     const { name: server, language, budgetMs } = request;
@@ -109,19 +112,21 @@ export function createLspPool({ start, stopChild, idleMs, sweepMs = LSP_SWEEP_MS
     const server: RunningServer = {
       root,
       admitted,
+      asked: null,
       client: createLspClient({ child, root, stopChild, onEnd }),
     };
     running.set(key, server);
   }
 
-  async function sweep(): Promise<void> {
-    if (sweeping) return;
-    sweeping = true;
-    for (const [key, server] of running) {
-      const isIdle = performance.now() - server.client.lastUsed() > idleMs();
-      if (isIdle || !(await server.admitted().catch(() => false))) void stop(key, server);
-    }
-    sweeping = false;
+  /** Each server on its own: the answer for one may take long, or never come. */
+  async function review(key: string, server: RunningServer): Promise<void> {
+    if (performance.now() - server.client.lastUsed() > idleMs()) return stop(key, server);
+    const { admitted } = server;
+    if (server.asked === admitted) return;
+    server.asked = admitted;
+    const isAdmitted = await admitted().catch(() => false);
+    if (server.asked === admitted) server.asked = null;
+    if (!isAdmitted) await stop(key, server);
   }
 
   /** It makes room at once: a check that comes while the process ends starts another. */
@@ -133,9 +138,9 @@ export function createLspPool({ start, stopChild, idleMs, sweepMs = LSP_SWEEP_MS
   async function stopWhere(isMeant: (key: string, root: string) => boolean): Promise<void> {
     const starts = [...starting].filter(([key, { root }]) => isMeant(key, root)).map(([, start]) => start);
     for (const start of starts) start.calledOff = true;
-    await Promise.all(starts.map(({ done }) => done));
     const servers = [...running].filter(([key, { root }]) => isMeant(key, root));
-    await Promise.all(servers.map(([key, server]) => stop(key, server)));
+    const stops = servers.map(([key, server]) => stop(key, server));
+    await Promise.all([...stops, ...starts.map(({ done }) => done)]);
   }
 
   return {

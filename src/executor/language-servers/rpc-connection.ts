@@ -48,15 +48,18 @@ export function createRpcConnection({
     const { id, method, params, result, error } = message;
     if (typeof method === 'string') {
       if (id === undefined) onNotification(method, params);
-      // Some programs wait for the answer to everything they ask.
-      else send({ id, error: { code: METHOD_NOT_FOUND, message: `${method} is not offered` } });
+      // Some programs wait for the answer to everything they ask. Any other id could be nested too deep to write.
+      else if (typeof id === 'number' || typeof id === 'string') {
+        send({ id, error: { code: METHOD_NOT_FOUND, message: `${method} is not offered` } });
+      }
       return;
     }
     const asked = typeof id === 'number' ? waiting.get(id) : undefined;
     if (!asked) return;
     waiting.delete(id as number);
-    if (error === undefined) asked.resolve(result);
-    else asked.reject(new Error('the request was refused'));
+    // Some programs send an empty error with every result.
+    if (error) asked.reject(new Error('the request was refused'));
+    else asked.resolve(result);
   }
 
   function send(message: Record<string, unknown>): void {

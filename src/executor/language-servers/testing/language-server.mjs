@@ -1,5 +1,6 @@
 // A language server for tests. Every line that begins with "bad" is an error. Its first argument tells how it behaves:
-// "versioned", "unversioned", "silent" (never publishes), "refusing" (fails to initialize) or "hostile" (no protocol).
+// "versioned", "unversioned", "hasty" (names the version after the one it read), "silent" (never publishes), "refusing"
+// (fails to initialize) or "hostile" (no protocol).
 // Further on: what it was sent, one JSON line each, is written into the file that the second argument names.
 import { appendFileSync } from 'node:fs';
 
@@ -24,7 +25,8 @@ function publish({ uri, version }, text) {
         }
       : { message: 'only a hint', severity: 4, range: { start: { line: at, character: 0 } } },
   );
-  const params = { uri, diagnostics, ...(behaviour === 'versioned' && { version }) };
+  const named = { versioned: version, hasty: version + 1 }[behaviour];
+  const params = { uri, diagnostics, version: named };
   send({ method: 'textDocument/publishDiagnostics', params });
 }
 
