@@ -101,7 +101,7 @@ test('cuts names, never what runs, and says when that cannot be shown whole', ()
 
 test('thousands of hooks do not keep the person waiting', () => {
   const hooks = Object.fromEntries(
-    Array.from({ length: 10_000 }, (_, n) => [`Event${n}`, [{ hooks: ['x'] }]]),
+    Array.from({ length: 15_000 }, (_, n) => [`Event${n}`, [{ hooks: ['x'] }]]),
   );
   expect(changesToConfirm('hooks', hooks, { ...hooks, ...onStop('a') }).lines).toHaveLength(1);
 });
