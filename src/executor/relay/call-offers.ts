@@ -37,7 +37,7 @@ interface Entry extends TakenCall {
   cancel(): void;
   /** "taken" for good once the service gave the call to this computer. */
   state: 'waiting' | 'offering' | 'accepting' | 'taken';
-  /** The last try to take it got no answer of the service itself, which may have given it to this computer all the same. */
+  /** A try to take it got no answer of the service itself, which may have given it to this computer all the same. */
   mayBeTaken: boolean;
   tries: number;
   throttled: number;
@@ -150,7 +150,7 @@ export function createCallOffers(deps: CallOffersDeps) {
       return;
     }
     entry.state = 'waiting';
-    entry.mayBeTaken = status === 0 || status >= 500;
+    entry.mayBeTaken ||= status === 0 || status >= 500;
     giveBack();
     // 401: the service knows a newer connection, on which the call is offered again.
     if (status === 401) {

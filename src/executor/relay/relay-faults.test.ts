@@ -116,16 +116,19 @@ describe('one call, one run, one recorded result', () => {
     computer.relay.stop();
   });
 
-  test('after an accept request whose answer was lost with the stream, on the next connection', async () => {
+  test('after an accept request whose answer was lost with the stream, however often that breaks', async () => {
     const computer = await connectComputer(services, {
       // The stream is back long before the next try of the accept request.
       sleep: (ms, signal) => abortableDelay(ms === 1_000 ? 1 : 60_000, signal),
     });
     services.faults.next(ROUTES.accept, 'drop');
+    services.faults.next(ROUTES.accept, { status: 429 });
     const answer = computer.call();
     computer.relay.ensure();
-    await vi.waitFor(() => expect(computer.lines.join()).toContain('accept answered 0'));
-    services.calls.disconnect(computer.device);
+    for (const status of [0, 429]) {
+      await vi.waitFor(() => expect(computer.lines.join()).toContain(`accept answered ${status}`));
+      services.calls.disconnect(computer.device);
+    }
     expect(await answer).toMatchObject({ outcome: 'answered' });
     expect(computer.runs).toHaveLength(1);
     computer.relay.stop();
