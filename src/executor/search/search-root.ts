@@ -47,9 +47,9 @@ export function statusOf(place: string): BigIntStats | null {
 }
 
 /** The folder at a path, kept hold of; null when there is none. */
-export function heldOrNull(folder: string, hold: (place: string) => HeldPath = holdSync): HeldPath | null {
+export function heldOrNull(folder: string): HeldPath | null {
   try {
-    return hold(folder);
+    return holdSync(folder);
   } catch {
     return null;
   }

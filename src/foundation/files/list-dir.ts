@@ -116,8 +116,7 @@ export async function forEachEntry(
 }
 
 export function hasKnownType(entry: Dirent): boolean {
-  // Almost every entry is one of the two, and a search asks for each.
-  return entry.isFile() || entry.isDirectory() || TYPE_TESTS.some(test => entry[test]());
+  return TYPE_TESTS.some(test => entry[test]());
 }
 
 /** The same entry, its type tests answered by a status of its own path; null without one. */

@@ -50,17 +50,13 @@ export interface HeldPath {
 }
 
 export function holdSync(place: string, platform = process.platform): HeldPath {
-  if (platform !== 'linux') return notHeld(place);
+  if (platform !== 'linux') return { path: place, realPath: () => null, letGo() {} };
   const opened = openSync(place, O_PATH);
   return {
     path: pathOfOpened(opened),
     realPath: () => realPathOfOpened(opened),
     letGo: () => closeSync(opened),
   };
-}
-
-export function notHeld(place: string): HeldPath {
-  return { path: place, realPath: () => null, letGo() {} };
 }
 
 /** Where an open file lies, whatever stands by now at the path that led to it; null where only that path can tell. */
