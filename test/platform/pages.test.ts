@@ -180,38 +180,43 @@ test.each([
   leading.close();
 });
 
-test('a redirect to another site is asked for also when a service worker has followed it', async () => {
-  const away = site.origin.replace('127.0.0.1', 'localhost');
-  const own = await serve({
-    '/': '<title>own</title>',
-    '/away': (_request, response) => response.writeHead(302, { location: `${away}/second` }).end(),
-    '/worker.js': (_request, response) =>
-      response.writeHead(200, { 'content-type': 'text/javascript' }).end(`
-        onactivate = event => event.waitUntil(clients.claim());
-        onfetch = event => event.respondWith(fetch(event.request));`),
-  });
-  const { contents } = shell.open();
-  await contents.load(`${own.origin}/`);
-  await contents.runScript(`new Promise(resolve => {
-    navigator.serviceWorker.oncontrollerchange = resolve;
-    navigator.serviceWorker.register('/worker.js');
-  }).then(() => 1)`);
-  const redirect = new Promise<string>(resolve => {
-    contents.onWillRedirect(event => {
-      event.preventDefault();
-      resolve(event.url);
+test.each(['localhost', '127.0.0.1'])(
+  'a redirect to %s is asked for also when a service worker of 127.0.0.1 has followed it',
+  async host => {
+    const own = await serve({
+      '/': '<title>own</title>',
+      '/away': (_request, response) => response.writeHead(302, { location: target }).end(),
+      // As far away as any server: a page from this very computer could be there before it is stopped.
+      '/second': (_request, response) => void setTimeout(() => response.end('second'), 100),
+      '/worker.js': (_request, response) =>
+        response.writeHead(200, { 'content-type': 'text/javascript' }).end(`
+          onactivate = event => event.waitUntil(clients.claim());
+          onfetch = event => event.respondWith(fetch(event.request));`),
     });
-  });
-  site.asked.length = 0;
+    const target = `${own.origin.replace('127.0.0.1', host)}/second`;
+    const { contents } = shell.open();
+    await contents.load(`${own.origin}/`);
+    await contents.runScript(`new Promise(resolve => {
+      navigator.serviceWorker.oncontrollerchange = resolve;
+      navigator.serviceWorker.register('/worker.js');
+    }).then(() => 1)`);
+    const redirect = new Promise<string>(resolve => {
+      contents.onWillRedirect(event => {
+        event.preventDefault();
+        resolve(event.url);
+      });
+    });
 
-  await contents.runScript(`location.href = '/away'; 1`);
+    await contents.runScript(`location.href = '/away'; 1`);
 
-  expect(await redirect).toBe(`${away}/second`);
-  await until(() => !contents.isLoading());
-  expect(await contents.runScript('document.title')).toBe('own');
-  expect(site.asked).toEqual([]);
-  own.close();
-});
+    expect(await redirect).toBe(target);
+    await until(() => !contents.isLoading());
+    expect(await contents.runScript('document.title')).toBe('own');
+    // Within its site the worker has asked already when the app hears of it.
+    if (host === 'localhost') expect(own.asked).not.toContain('/second');
+    own.close();
+  },
+);
 
 /** How late the main process's timers came at worst, in milliseconds. */
 function watchLateness() {

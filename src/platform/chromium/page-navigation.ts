@@ -84,6 +84,7 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
         return;
       }
       loading = true;
+      followRequests();
       // A service worker may answer in place of the server, and no request is held then.
       onDocument(url).catch(() => {});
       started.emit({ url, sameDocument, mainFrame: true });
@@ -98,13 +99,17 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
         (refusedLoaders.delete(networkId ?? '') ||
           (!redirected && underway?.refused === true) ||
           (redirected && emitCancellable(willRedirect, { url: target })));
-      // Its events tell the answer's status and the exact name of a failure. With the page's own traffic they
-      // would be a flood, so they end with the navigation.
-      if (isMain(frameId) && !refused) void to.send('Network.enable', {}).catch(() => {});
       const answered = refused
         ? to.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
         : onDocument(target).then(() => to.send('Fetch.continueRequest', { requestId }));
       answered.catch(() => {});
+    });
+    // A service worker has followed a redirect within its site: too late to hold the request, but not the document.
+    to.on('Network.requestWillBeSent', ({ requestId, request, redirectResponse: from }) => {
+      if (underway?.loaderId !== requestId || !from?.fromServiceWorker) return;
+      const target = request.url + (request.urlFragment ?? '');
+      const isSameSite = new URL(target).origin === new URL(from.url).origin;
+      if (isSameSite && emitCancellable(willRedirect, { url: target })) stopNow();
     });
     to.on('Network.responseReceived', ({ requestId, response }) => {
       if (underway?.loaderId === requestId) underway.status = response.status;
@@ -156,6 +161,18 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
   function refuses(url: string): boolean {
     const at = asked.findIndex(other => other.url === url);
     return at < 0 ? emitCancellable(willNavigate, { url }) : asked.splice(at, 1)[0]!.refused;
+  }
+
+  /**
+   * Their events tell of redirects, the answer's status and the exact name of a failure. With the page's own traffic
+   * they would be a flood, so they end with the navigation.
+   */
+  function followRequests() {
+    void session?.send('Network.enable', {}).catch(() => {});
+  }
+
+  function stopNow() {
+    void session?.send('Page.stopLoading').catch(() => {});
   }
 
   function stop() {
@@ -243,6 +260,8 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
      * refused; null when the window itself is closing.
      */
     leaving(pageStarted: boolean): { refused: boolean } | null {
+      // Nothing is requested before this is answered.
+      followRequests();
       if (pageStarted) {
         const refused = asked.at(-1)?.refused === true;
         if (refused) asked.pop();
@@ -260,7 +279,7 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
       endOwn(ABORTED);
       stop();
     },
-    stop: () => void session?.send('Page.stopLoading').catch(() => {}),
+    stop: stopNow,
     started,
     navigated,
     willNavigate,
