@@ -61,6 +61,17 @@ test.each([
   },
 );
 
+test.each([
+  [false, 1],
+  [true, 0],
+])('a browser that ends while the app quits (%s) is told in %i boxes', async (quitting, boxes) => {
+  const { recorded, state } = await run({});
+  state.quitting = quitting;
+  recorded.loseShell('The browser ended.');
+  await vi.waitFor(() => expect(recorded.exits).toEqual([0]));
+  expect(recorded.dialogs.shown).toHaveLength(boxes);
+});
+
 const fail = async () => {
   throw new Error('no disk at /home/ada/secret');
 };

@@ -54,7 +54,8 @@ function followApp({ platform: { app, dialogs }, state }: Startup, shell: Shell)
   });
   app.onActivate(shell.open);
   app.onShellLost(async sentence => {
-    await dialogs.errorBox(SHELL_LOST_TITLE, sentence).catch(() => {});
+    // When the person's session ends, the system ends the browser and the app at once: no news for anybody.
+    if (!state.quitting) await dialogs.errorBox(SHELL_LOST_TITLE, sentence).catch(() => {});
     app.quit();
   });
 }
