@@ -114,6 +114,8 @@ export function createPage(deps: PageDeps) {
     const refused = leaving ? leaving.refused : !deps.mayClose();
     const kept = !refused && held && !emitCancellable(unloadRefused, {});
     if (kept && !leaving) deps.onCloseRefused();
+    // Nothing is asked of the server before this is answered.
+    if (leaving && !refused && !kept) navigation.followRequests();
     letGo(!refused && !kept);
   }
   const letGo = (accept: boolean) =>

@@ -121,7 +121,7 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
 
     to.on('Page.frameNavigated', ({ frame }) => {
       if (!isMain(frame.id)) return;
-      void to.send('Network.disable').catch(() => {});
+      ignoreRequests();
       const status = underway?.loaderId === frame.loaderId ? underway.status : -1;
       underway = null;
       asked = [];
@@ -171,6 +171,10 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
     void session?.send('Network.enable', {}).catch(() => {});
   }
 
+  function ignoreRequests() {
+    void session?.send('Network.disable').catch(() => {});
+  }
+
   function stopNow() {
     void session?.send('Page.stopLoading').catch(() => {});
   }
@@ -180,6 +184,8 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
     // The last document may stop only when the next load was asked for already.
     loading = own?.loaderId === null;
     underway = null;
+    // It may have ended without a document, as a download does.
+    if (!loading) ignoreRequests();
     stoppedLoading.emit();
   }
 
@@ -253,6 +259,7 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
     load,
     url: () => url,
     isLoading: () => loading,
+    followRequests,
     /** Until it ends, the browser holds back whatever is said to the old document. */
     isUnderway: () => underway?.refused === false,
     /**
@@ -260,8 +267,6 @@ export function createPageNavigation({ onDocument }: PageNavigationDeps) {
      * refused; null when the window itself is closing.
      */
     leaving(pageStarted: boolean): { refused: boolean } | null {
-      // Nothing is requested before this is answered.
-      followRequests();
       if (pageStarted) {
         const refused = asked.at(-1)?.refused === true;
         if (refused) asked.pop();
