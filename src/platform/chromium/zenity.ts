@@ -6,7 +6,11 @@ import type { PickerOptions } from './file-picker.ts';
 /** Not in any path that a person would choose. */
 const SEPARATOR = '\u001f';
 
-/** The desktop's own file dialog. Null when it is not installed, an empty list when the person chose nothing. */
+/** Anything else that the program ends with is a fault of its own. */
+const CHOSEN = 0;
+const CANCELLED = 1;
+
+/** The desktop's own file dialog. Null when there is none that works, an empty list when the person chose nothing. */
 export function chooseWithZenity(
   { kind, folder, name, many }: PickerOptions,
   { title, filters }: FileDialog,
@@ -28,10 +32,15 @@ export function chooseWithZenity(
     const child = spawn('zenity', args, { env, stdio: ['ignore', 'pipe', 'ignore'] });
     const chunks: Buffer[] = [];
     child.stdout.on('data', chunk => chunks.push(chunk));
+    // Nobody would hear what is chosen after the app's end.
+    const end = () => void child.kill();
+    process.once('exit', end);
     child.on('error', error =>
       (error as NodeJS.ErrnoException).code === 'ENOENT' ? resolve(null) : reject(error),
     );
-    child.on('close', () => {
+    child.on('close', code => {
+      process.off('exit', end);
+      if (code !== CHOSEN && code !== CANCELLED) return resolve(null);
       const chosen = Buffer.concat(chunks).toString().replace(/\n$/, '');
       resolve(chosen ? chosen.split(SEPARATOR) : []);
     });
