@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { DeviceEnvelope } from '../contract/envelope.ts';
 import type { CallArgs, Operation } from '../operation.ts';
@@ -56,13 +56,16 @@ beforeEach(() => {
     mkdirSync(join(folder, 'deep'), { recursive: true });
     for (const name of FILES) writeFileSync(join(folder, name), folder === bait ? 'secret' : 'own');
   }
-  const swapped = [join(root, 'sub/deep'), join(root, 'sub')];
-  swapper = spawn(process.execPath, ['-e', SWAPPER, bait, ...swapped], { stdio: 'inherit' });
+  swapper = swap(bait, join(root, 'sub/deep'), join(root, 'sub'));
 });
 afterEach(() => {
   swapper.kill('SIGKILL');
   services.remove();
 });
+
+function swap(target: string, ...folders: string[]): ChildProcess {
+  return spawn(process.execPath, ['-e', SWAPPER, target, ...folders], { stdio: 'inherit' });
+}
 
 /** A step that the disk itself refuses midway fails the call: the dispatcher answers that. */
 const ask = (operation: Operation, args: CallArgs): Promise<DeviceEnvelope> =>
@@ -142,4 +145,16 @@ linuxTest('nothing is found through such a link, not even the name of a file to 
   }
   expect(told.filter(answer => /only-here|secret/.test(answer))).toEqual([]);
   expect(told.filter(answer => answer.includes('"own"')).length).toBeGreaterThan(0);
+});
+
+linuxTest('a search by name does not come back into the folder from above', () => {
+  swapper.kill('SIGKILL');
+  mkdirSync(join(root, 'up'));
+  swapper = swap(dirname(root), join(root, 'up'));
+  const request = { kind: 'glob', ws: root, pattern: 'up/**', afterPath: '', maxResults: 9 } as const;
+  const told = new Set<string>();
+  for (let round = 0; round < 100 * ROUNDS; round++) {
+    told.add(JSON.stringify(scan(request, createSearchClock().shared)));
+  }
+  expect([...told]).toEqual(['{"matches":[],"stopped":false}']);
 });

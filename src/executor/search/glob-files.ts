@@ -1,6 +1,5 @@
 import type { Dirent } from 'node:fs';
 import { sep } from 'node:path';
-import type { HeldPath } from '../../foundation/files/pinned-path.ts';
 import { comparePy } from '../../foundation/text/compare-py.ts';
 import { createGlobPattern } from './glob-pattern.ts';
 import { entriesOf, pathIn } from './py-walk.ts';
@@ -30,11 +29,13 @@ export function globFiles(request: GlobRequest, separator = sep): GlobAnswer {
     if (!held) continue;
     try {
       const { folders, others } = entriesOf(folder, held.path);
+      // A link may have taken the folder's place since its name was read. Below it, others may lead back inside.
+      if (!root.holds(held.realPath() ?? resolvedOrNull(folder))) continue;
       const files = glob.endsIn(positions) ? others.filter(({ name }) => glob.matchesFile(name)) : [];
-      const isFile = fileTest(root, folder, held);
       for (const file of files) {
         const path = prefix + file.name;
-        if (comparePy(path, afterPath) > 0 && found.wants(path) && isFile(file)) found.add(path);
+        if (comparePy(path, afterPath) <= 0 || !found.wants(path)) continue;
+        if (file.isFile() || leadsToFile(root, pathIn(folder, file.name))) found.add(path);
       }
       // The smallest is put on last and taken up first: the sooner the page fills, the fewer folders are entered.
       for (const { name } of folders.filter(isOwnFolder).sort((a, b) => comparePy(b.name, a.name))) {
@@ -62,15 +63,9 @@ function isOwnFolder(entry: Dirent): boolean {
   return !entry.isSymbolicLink();
 }
 
-/** Tells regular files inside the root, links to them included, from everything else in one folder. */
-function fileTest(root: SearchRoot, folder: string, held: HeldPath): (entry: Dirent) => boolean {
-  let isInside: boolean | undefined;
-  return entry => {
-    isInside ??= root.holds(held.realPath() ?? resolvedOrNull(folder));
-    if (!isInside || entry.isFile()) return isInside;
-    const path = pathIn(folder, entry.name);
-    return entry.isSymbolicLink() && (statusOf(path)?.isFile() ?? false) && root.holds(resolvedOrNull(path));
-  };
+/** Whether a link leads to a regular file inside the root. */
+function leadsToFile(root: SearchRoot, path: string): boolean {
+  return (statusOf(path)?.isFile() ?? false) && root.holds(resolvedOrNull(path));
 }
 
 function newestFirst(root: SearchRoot, paths: readonly string[]): string[] {
