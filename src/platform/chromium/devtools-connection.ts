@@ -1,6 +1,7 @@
 import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
 import type { Unsubscribe } from '../contract.ts';
+import { createSignal, type Signal } from '../signal.ts';
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
@@ -41,7 +42,7 @@ interface Waiting {
 /** Speaks the DevTools protocol over the two pipes of a browser: JSON messages, each ended by a NUL byte. */
 export function createDevtoolsConnection(input: Readable, output: Writable): DevtoolsConnection {
   const waiting = new Map<number, Waiting>();
-  const listeners = new Map<string, Set<(params: never) => void>>();
+  const events = new Map<string, Signal<[never]>>();
   const unfinished: Buffer[] = [];
   let lastId = 0;
   let closed: Error | null = null;
@@ -64,8 +65,7 @@ export function createDevtoolsConnection(input: Readable, output: Writable): Dev
     if (UNREAD_EVENTS.some(start => bytes.subarray(0, start.length).equals(start))) return;
     const message = JSON.parse(bytes.toString());
     if (message.id === undefined) {
-      const heard = listeners.get(listenerKey(message.sessionId, message.method));
-      for (const listener of [...(heard ?? [])]) listener(message.params as never);
+      events.get(eventKey(message.sessionId, message.method))?.emit(message.params as never);
       return;
     }
     const call = waiting.get(message.id);
@@ -84,10 +84,10 @@ export function createDevtoolsConnection(input: Readable, output: Writable): Dev
           output.write(`${JSON.stringify({ id, method, params, ...(sessionId && { sessionId }) })}\0`);
         }),
       on(event, listener) {
-        const key = listenerKey(sessionId, event);
-        const heard = listeners.get(key) ?? new Set();
-        listeners.set(key, heard.add(listener));
-        return () => void heard.delete(listener);
+        const key = eventKey(sessionId, event);
+        const signal = events.get(key) ?? createSignal<[never]>();
+        events.set(key, signal);
+        return signal.on(listener);
       },
     };
   }
@@ -104,7 +104,7 @@ export function createDevtoolsConnection(input: Readable, output: Writable): Dev
     ...session(''),
     session,
     drop(id) {
-      for (const key of listeners.keys()) if (key.startsWith(`${id} `)) listeners.delete(key);
+      for (const key of events.keys()) if (key.startsWith(`${id} `)) events.delete(key);
       failWaiting(new Error('The page has gone.'), sessionId => sessionId === id);
     },
     close(error) {
@@ -114,6 +114,6 @@ export function createDevtoolsConnection(input: Readable, output: Writable): Dev
   };
 }
 
-function listenerKey(sessionId: string | undefined, event: string): string {
+function eventKey(sessionId: string | undefined, event: string): string {
   return `${sessionId ?? ''} ${event}`;
 }
