@@ -42,11 +42,30 @@ function contentOf(
   if (typeof stdout === 'string') return [textBlock(stdout + (stderr ?? ''))];
   if (Array.isArray(items)) return [listing(items, deps)];
   if (Array.isArray(matches)) return [matchList(matches, deps)];
-  if (typeof wrote === 'string') return [el('p', {}, 'Wrote ', fileButton(wrote, deps), '.')];
+  if (typeof wrote === 'string') {
+    const written = el('p', {}, 'Wrote ', fileButton(wrote, deps), '.');
+    return [written, ...diagnosed(envelope.diagnostics as Diagnostics | undefined, wrote, deps)];
+  }
   if (deleted !== undefined) {
     return [el('p', {}, deleted ? `Deleted ${envelope.path}.` : `${envelope.path} was not there.`)];
   }
   return [];
+}
+
+interface Diagnostics {
+  status: string;
+  server?: string;
+  new?: { line: number; message: string }[];
+}
+
+/** What the file's language server says of a write. */
+function diagnosed(diagnostics: Diagnostics | undefined, file: string, deps: AnswerViewDeps): Node[] {
+  const { status, server, new: errors = [] } = diagnostics ?? {};
+  if (status === 'starting') return [el('small', {}, `The language server "${server}" is starting.`)];
+  if (status !== 'ok') return [];
+  if (errors.length === 0) return [el('small', {}, `"${server}" finds no new errors.`)];
+  const found = errors.map(({ line, message }) => ({ file, line_number: line, line: message }));
+  return [el('p', {}, `"${server}" finds new errors:`), matchList(found, deps)];
 }
 
 function refusal({ error, code }: Record<string, unknown>, { shareFolder }: AnswerViewDeps): HTMLElement {

@@ -58,7 +58,7 @@ const FORMS: Record<string, readonly OperationForm[]> = {
       name: 'fs_write',
       label: 'Write a file',
       fields: [path, { name: 'content', label: 'Text', kind: 'long' }],
-      fixed: inFolder,
+      fixed: { ...inFolder, diagnose: true },
     },
     {
       name: 'fs_create',
