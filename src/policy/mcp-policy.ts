@@ -1,3 +1,4 @@
+import { parsedUrl } from '../foundation/http/parsed-url.ts';
 import { commandWordRuns, programNamed } from './command-words.ts';
 import type { DevicePolicy } from './device-policy.ts';
 import type { McpServerRule } from './mcp-rules.ts';
@@ -78,7 +79,8 @@ function denies(rules: readonly McpServerRule[], server: JudgedServer): boolean 
 }
 
 function deniesUrl(pattern: string, url: string): boolean {
-  const ambiguous = url.includes('${') || !URL.canParse(url) || matchedPath(new URL(url)) === null;
+  const parsed = url.includes('${') ? null : parsedUrl(url);
+  const ambiguous = parsed === null || matchedPath(parsed) === null;
   return ambiguous || urlMatches(pattern, url);
 }
 

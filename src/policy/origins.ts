@@ -1,3 +1,5 @@
+import { parsedUrl } from '../foundation/http/parsed-url.ts';
+
 /** Which web pages belong to the app: where its window may go, and which page frames may talk to it. */
 
 /** Addresses that the build is made for. A blank one counts as unset. */
@@ -136,8 +138,4 @@ function settingOf(value: string | undefined): string | null {
 function originsOf(...urls: string[]): Set<string> {
   const origins = urls.map(toOrigin).filter(origin => origin !== null && origin !== 'null');
   return new Set(origins as string[]);
-}
-
-function parsedUrl(text: string): URL | null {
-  return URL.canParse(text) ? new URL(text) : null;
 }

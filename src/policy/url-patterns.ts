@@ -1,3 +1,4 @@
+import { parsedUrl } from '../foundation/http/parsed-url.ts';
 import { isStringArray } from '../foundation/text/value-guards.ts';
 
 /** Scheme, host, port and path of a URL pattern. "*" may stand for the scheme, the port and within the rest. */
@@ -16,7 +17,7 @@ export function urlPatternReadable(text: string): boolean {
   if (withoutFinalDot(host).split('.').includes('')) return false;
   const segments = unreservedDecoded(path.split('?', 1)[0]!).split('/');
   if (segments.includes('.') || segments.includes('..')) return false;
-  if (host.startsWith('[') && !URL.canParse(`http://${host}/`)) return false;
+  if (host.startsWith('[') && !parsedUrl(`http://${host}/`)) return false;
   return port === undefined || port === '*' || (!port.startsWith('0') && Number(port) <= 65_535);
 }
 
@@ -134,7 +135,5 @@ function decodedBytes(escapes: string): string {
 /** The value itself when it is a list of texts that all pass the test. */
 export const stringList = (value: unknown, accepts: (text: string) => boolean) =>
   isStringArray(value) && value.every(accepts) ? value : null;
-
-const parsedUrl = (text: string) => (URL.canParse(text) ? new URL(text) : null);
 
 const withoutFinalDot = (host: string) => host.replace(/\.$/, '');

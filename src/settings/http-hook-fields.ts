@@ -1,3 +1,4 @@
+import { parsedUrl } from '../foundation/http/parsed-url.ts';
 import { isRecord } from '../foundation/text/value-guards.ts';
 import { MCP_ENV_NAME } from '../policy/env-names.ts';
 import { stringList } from '../policy/url-patterns.ts';
@@ -37,7 +38,7 @@ export const isHttpFieldValue = (value: unknown, maxChars: number): value is str
 
 /** An http or https URL that carries no user name or password. */
 export const isHttpUrl = (text: string) =>
-  URL.canParse(text) && /^https?:$/.test(new URL(text).protocol) && !hasUrlUserinfo(text);
+  /^https?:$/.test(parsedUrl(text)?.protocol ?? '') && !hasUrlUserinfo(text);
 
 /** Reads the text as the URL parser does, but also finds an "@" that leaves user name and password empty. */
 export function hasUrlUserinfo(text: string): boolean {
@@ -47,7 +48,6 @@ export function hasUrlUserinfo(text: string): boolean {
     .replaceAll('\\', '/');
   const [authority = ''] = plain.replace(/^[a-z][a-z0-9+.-]*:\/*/i, '').split(/[/?#]/, 1);
   if (authority.includes('@')) return true;
-  if (!URL.canParse(text)) return false;
-  const { username, password } = new URL(text);
-  return username !== '' || password !== '';
+  const url = parsedUrl(text);
+  return url !== null && (url.username !== '' || url.password !== '');
 }

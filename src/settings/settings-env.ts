@@ -1,4 +1,5 @@
 import { MAX_SETTINGS_ENV_VARIABLES, SETTINGS_ENV_NAME } from '../bridge/folder-trust/contract.ts';
+import { parsedUrl } from '../foundation/http/parsed-url.ts';
 import { isRecord } from '../foundation/text/value-guards.ts';
 import { environmentReader, OWN_VARIABLE } from '../policy/person/person-environment.ts';
 import { envScript, SETTINGS_ENV } from './env-script.ts';
@@ -160,8 +161,6 @@ export function sandboxParentProxy(env: EnvSet): ParentProxy | undefined {
 
 function usableProxy(value: string | undefined): string | undefined {
   if (!value) return undefined;
-  const url = /^[a-z][a-z0-9+.-]*:\/\//i.test(value) ? value : `http://${value}`;
-  if (!URL.canParse(url)) return undefined;
-  const { protocol, hostname } = new URL(url);
-  return /^https?:$/.test(protocol) && hostname !== '' ? value : undefined;
+  const url = parsedUrl(/^[a-z][a-z0-9+.-]*:\/\//i.test(value) ? value : `http://${value}`);
+  return url && /^https?:$/.test(url.protocol) && url.hostname !== '' ? value : undefined;
 }

@@ -1,3 +1,4 @@
+import { parsedUrl } from '../http/parsed-url.ts';
 import { cappedText } from '../text/text.ts';
 import { replaceUrls } from './find-urls.ts';
 import { redactHomePaths } from './home-paths.ts';
@@ -107,8 +108,9 @@ function keepNameOnly(match: string): string {
 
 export function redactUrl(text: string): string {
   const trimmed = text.trim();
-  if (!URL.canParse(trimmed)) return redactUnparsedUrl(trimmed);
-  const { origin, pathname, search, hash } = new URL(trimmed);
+  const url = parsedUrl(trimmed);
+  if (!url) return redactUnparsedUrl(trimmed);
+  const { origin, pathname, search, hash } = url;
   return origin + redactPath(pathname) + (search || hash ? ` ${REDACTED}` : '');
 }
 

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { parsedUrl } from '../../foundation/http/parsed-url.ts';
 
 export type Callback = { code: string } | { error: string };
 
@@ -48,12 +49,12 @@ export async function listenForCallback(state: string) {
 }
 
 function pageFor({ method, url, headers }: IncomingMessage, host: string, state: string): Page {
-  const base = `http://${host}`;
+  const asked = url ? parsedUrl(url, `http://${host}`) : null;
   // Another name for this address would mean a page elsewhere that had its own name lead here.
-  if (method !== 'GET' || headers.host !== host || !url || !URL.canParse(url, base)) {
+  if (method !== 'GET' || headers.host !== host || !asked) {
     return { status: 400, sentence: 'Not found.' };
   }
-  const { pathname, searchParams } = new URL(url, base);
+  const { pathname, searchParams } = asked;
   if (pathname !== CALLBACK_PATH || searchParams.get('state') !== state) {
     return { status: 404, sentence: 'Not found.' };
   }

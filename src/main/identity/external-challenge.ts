@@ -1,3 +1,5 @@
+import { parsedUrl } from '../../foundation/http/parsed-url.ts';
+
 /** Sign-ins and registrations with an outside identity provider: those run in the system's browser. */
 const CHALLENGE_PREFIX = '/connect/external/';
 const REGISTRATION = 'registration';
@@ -8,9 +10,8 @@ export type ExternalChallenge = { provider: string } | { registrationId: string 
 
 /** The URL, when it is a challenge of the sign-in service itself. */
 export function parseExternalChallenge(url: string, signInOrigin: string): URL | null {
-  if (!URL.canParse(url)) return null;
-  const parsed = new URL(url);
-  return parsed.origin === signInOrigin && parseExternalChallengePath(parsed.pathname) ? parsed : null;
+  const parsed = parsedUrl(url);
+  return parsed?.origin === signInOrigin && parseExternalChallengePath(parsed.pathname) ? parsed : null;
 }
 
 export function parseExternalChallengePath(path: string): ExternalChallenge | null {

@@ -1,4 +1,5 @@
 import { connect } from 'node:tls';
+import { parsedUrl } from '../../foundation/http/parsed-url.ts';
 import type { PageContents, PermissionAsk, SenderFrame, WebSession } from '../contract.ts';
 import type { Browser } from './browser.ts';
 import type { DevtoolsSession } from './devtools-connection.ts';
@@ -37,8 +38,8 @@ export function createPageGuard(browser: () => Browser, log: (line: string) => v
    * runs: whatever the app does not grant is denied.
    */
   function settle(contents: PageContents, url: string): Promise<unknown> {
-    if (!/^https?:/.test(url) || !URL.canParse(url)) return Promise.resolve();
-    const { origin } = new URL(url);
+    const origin = /^https?:/.test(url) && parsedUrl(url)?.origin;
+    if (!origin) return Promise.resolve();
     let done = settled.get(origin);
     if (!done) {
       done = Promise.all(PERMISSIONS.flatMap(({ ask, names }) => names.map(name => set(name, origin, ask))));

@@ -1,3 +1,4 @@
+import { parsedUrl } from '../../foundation/http/parsed-url.ts';
 import type { Cancellable, LoadFailure, NavigationStart } from '../contract.ts';
 import { createSignal, emitCancellable } from '../signal.ts';
 import type { DevtoolsSession } from './devtools-connection.ts';
@@ -302,7 +303,7 @@ function sameUrl(one: string, other: string): boolean {
 
 /** The browser escapes more characters than Node does, and keeps the line breaks of a `data:` address. */
 function unescaped(url: string): string {
-  const text = URL.canParse(url) ? new URL(url).href : url;
+  const text = parsedUrl(url)?.href ?? url;
   return text
     .replace(/%([\da-f]{2})/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
     .replace(/[\t\n\r]/g, '');

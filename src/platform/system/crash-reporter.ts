@@ -1,5 +1,6 @@
 import { arch, release as osRelease, type as osType } from 'node:os';
 import { boundedCall } from '../../foundation/async/bounded-call.ts';
+import { parsedUrl } from '../../foundation/http/parsed-url.ts';
 import { randomHex } from '../../foundation/text/random-hex.ts';
 import type { CrashReporter, CrashReporterOptions, ReportLevel } from '../contract.ts';
 import { describeException } from './exception-record.ts';
@@ -117,8 +118,9 @@ export function createCrashReporter({ fetch, now }: CrashReporterDeps): CrashRep
  * Null for anything else, an empty text above all.
  */
 function destinationOf(dsn: string): Destination | null {
-  if (!URL.canParse(dsn)) return null;
-  const { protocol, hostname, host, username, pathname } = new URL(dsn);
+  const address = parsedUrl(dsn);
+  if (!address) return null;
+  const { protocol, hostname, host, username, pathname } = address;
   const [, folder, project] = /^(.*)\/(\d+)$/.exec(pathname) ?? [];
   const safe =
     protocol === 'https:' || (protocol === 'http:' && ['localhost', '127.0.0.1'].includes(hostname));

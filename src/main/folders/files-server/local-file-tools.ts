@@ -7,6 +7,7 @@ import {
   refusal,
 } from '../../../bridge/files/contract.ts';
 import { statInPlace } from '../../../foundation/files/pinned-path.ts';
+import { parsedUrl } from '../../../foundation/http/parsed-url.ts';
 import { probe, Uninspectable } from '../../../foundation/paths/file-probes.ts';
 import { type PathRules, toGrantRelative } from '../../../foundation/paths/path-keys.ts';
 import { isRecord } from '../../../foundation/text/value-guards.ts';
@@ -115,11 +116,10 @@ function shapeResource(
 }
 
 function relativeOfFileUrl(root: string, uri: unknown, rules: PathRules): string | null {
-  if (typeof uri !== 'string' || !URL.canParse(uri)) return null;
-  const { protocol, pathname } = new URL(uri);
-  if (protocol !== 'file:') return null;
+  const url = typeof uri === 'string' ? parsedUrl(uri) : null;
+  if (url?.protocol !== 'file:') return null;
   try {
-    return toGrantRelative(root, decodeURIComponent(pathname).replace(/^\/(?=[a-z]:)/i, ''), rules);
+    return toGrantRelative(root, decodeURIComponent(url.pathname).replace(/^\/(?=[a-z]:)/i, ''), rules);
   } catch {
     return null;
   }
