@@ -16,6 +16,8 @@ export interface QuitHoldOptions {
 export function createFlushBeforeQuit(quit: () => void, { flushStore, timeoutMs, timers }: QuitHoldOptions) {
   let state: 'idle' | 'flushing' | 'flushed' = 'idle';
   let cancelled = false;
+  /** What the work has stopped runs again. */
+  let undone = false;
 
   function beforeQuit(event: Cancellable): void {
     if (state === 'flushed') {
@@ -30,7 +32,11 @@ export function createFlushBeforeQuit(quit: () => void, { flushStore, timeoutMs,
 
   async function hold(): Promise<void> {
     state = 'flushing';
-    await boundedCall(flushStore, timeoutMs, 'cookie store flush before quit', timers).catch(() => {});
+    do {
+      undone = false;
+      await boundedCall(flushStore, timeoutMs, 'cookie store flush before quit', timers).catch(() => {});
+      // Cancelled and then asked for once more: the work begins anew.
+    } while (undone && !cancelled);
     if (cancelled) {
       cancelled = false;
       state = 'idle';
@@ -43,9 +49,9 @@ export function createFlushBeforeQuit(quit: () => void, { flushStore, timeoutMs,
   /** True when a quit was held and will not happen. */
   function cancelPendingQuit(): boolean {
     if (state !== 'flushing') return false;
-    cancelled = true;
+    cancelled = undone = true;
     return true;
   }
 
-  return Object.assign(beforeQuit, { cancelPendingQuit, isCancelled: () => cancelled });
+  return Object.assign(beforeQuit, { cancelPendingQuit });
 }

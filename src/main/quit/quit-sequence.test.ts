@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { createRecordedPlatform, type RecordedPlatform } from '../../platform/testing/recorded-platform.ts';
 import { createCopySteps } from './copy-steps.ts';
-import { createQuitSequence, type QuitSequence } from './quit-sequence.ts';
+import { createQuitSequence, QUIT_WORK_MS, type QuitSequence } from './quit-sequence.ts';
 
 let recorded: RecordedPlatform;
 let quit: QuitSequence;
@@ -32,6 +32,7 @@ beforeEach(() => {
 });
 
 afterEach(() => {
+  vi.useRealTimers();
   vi.restoreAllMocks();
 });
 
@@ -67,13 +68,27 @@ describe('a quit', () => {
     expect(recorded.exits).toEqual([]);
   });
 
-  test('cancelled and asked for again within the same work: quits', async () => {
+  test('cancelled and asked for again within the same work: stops anew what was resumed, and quits', async () => {
     recorded.platform.app.quit();
     quit.cancelPendingQuit();
     recorded.platform.app.quit();
     devicesEnd();
     await settle();
+    expect(recorded.exits).toEqual([]);
+    devicesEnd();
+    await settle();
+    expect(happened.slice(-4)).toEqual(['cookies', 'devices', 'tool grant', 'torn down']);
     expect(recorded.exits).toEqual([0]);
+  });
+
+  test('cancelled: a part that ends only after the wait for it costs nobody their tools', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    recorded.platform.app.quit();
+    quit.cancelPendingQuit();
+    await vi.advanceTimersByTimeAsync(QUIT_WORK_MS);
+    devicesEnd();
+    await settle();
+    expect(happened).not.toContain('tool grant');
   });
 
   test('refused by a page: the app goes on with everything it had', async () => {

@@ -37,6 +37,7 @@ export interface QuitSequenceDeps {
  */
 export function createQuitSequence({ app, flushCookies, setQuitting, timers }: QuitSequenceDeps) {
   const parts: QuitPart[] = [];
+  let resumes = 0;
 
   const hold = createFlushBeforeQuit(() => app.quit(), {
     flushStore: () => Promise.all([flushSignIn(), stopParts()]),
@@ -49,7 +50,7 @@ export function createQuitSequence({ app, flushCookies, setQuitting, timers }: Q
   // A page kept its document in reply to the final quit: the app goes on with everything it had.
   app.onQuitRefused(() => {
     setQuitting(false);
-    inEach(parts, 'resume');
+    resumeParts();
   });
 
   async function flushSignIn(): Promise<void> {
@@ -59,13 +60,19 @@ export function createQuitSequence({ app, flushCookies, setQuitting, timers }: Q
   }
 
   async function stopParts(): Promise<void> {
+    const before = resumes;
     await Promise.all(parts.map(async part => part.stop?.()));
     // A quit cancelled meanwhile has resumed the parts: they still need what this would take from them.
-    if (hold.isCancelled()) return;
+    if (resumes !== before) return;
     const release = () => Promise.all(parts.map(async part => part.release?.()));
     await boundedCall(release, TOOL_GRANT_QUIT_WAIT_MS, 'tool grant release before quit', timers).catch(
       () => {},
     );
+  }
+
+  function resumeParts(): void {
+    resumes += 1;
+    inEach(parts, 'resume');
   }
 
   return {
@@ -73,7 +80,7 @@ export function createQuitSequence({ app, flushCookies, setQuitting, timers }: Q
     /** True when a quit was under way and the app now goes on. */
     cancelPendingQuit(): boolean {
       if (!hold.cancelPendingQuit()) return false;
-      inEach(parts, 'resume');
+      resumeParts();
       return true;
     },
   };
