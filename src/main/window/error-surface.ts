@@ -144,6 +144,10 @@ export function createErrorSurface(deps: ErrorSurfaceDeps) {
     showForLostPage,
     isShown: () => shown,
     isCommitted: () => committed,
+    /** "Back" leads away from the error page without a word: what follows may fail like any other page. */
+    onNavigationStarted(url: string) {
+      if (committed && !isErrorSurfaceUrl(url)) shown = fallbackUsed = false;
+    },
     onNavigated(url: string) {
       committed = isErrorSurfaceUrl(url);
     },

@@ -126,6 +126,15 @@ describe('when the workspace cannot be shown', () => {
     expect(page.contents.url()).toBe(WORKSPACE);
   });
 
+  test('"Back" from the error page leads to a page that may fail like any other', async () => {
+    const { page } = openWindow(made => made.failNextLoad(-102, 'ERR_CONNECTION_REFUSED'));
+    await settle();
+    page.failNextLoad(-102, 'ERR_CONNECTION_REFUSED');
+    await page.contents.load(WORKSPACE).catch(() => {});
+    await settle();
+    expect(isErrorSurfaceUrl(page.loads.at(-1)!)).toBe(true);
+  });
+
   test('a lost page: reloaded once, then the error page unless it stood for ten seconds', async () => {
     const { page } = openWindow();
     await settle();

@@ -112,6 +112,7 @@ export function createMainWindows(deps: MainWindowDeps) {
     contents.onNavigationStarted(({ url, sameDocument, mainFrame }) => {
       if (!mainFrame || sameDocument) return;
       generation += 1;
+      surface.onNavigationStarted(url);
       if (!isErrorSurfaceUrl(url)) recovery.cancelRetry();
     });
     contents.onNavigated(({ url }) => void styles.ensureUnownedPageReset(url, generation));
