@@ -135,6 +135,14 @@ describe('when the workspace cannot be shown', () => {
     expect(isErrorSurfaceUrl(page.loads.at(-1)!)).toBe(true);
   });
 
+  test('a page lost before its first document is loaded, not reloaded', async () => {
+    const { page } = openWindow(made => {
+      made.contents.load = async url => void made.loads.push(url);
+    });
+    page.crash('oom');
+    expect([page.loads, page.done]).toEqual([[WORKSPACE, WORKSPACE], []]);
+  });
+
   test('a lost page: reloaded once, then the error page unless it stood for ten seconds', async () => {
     const { page } = openWindow();
     await settle();

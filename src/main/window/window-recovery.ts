@@ -44,7 +44,10 @@ export function createWindowRecovery({
   });
   const crashRecovery = createCrashRecovery({
     reload: () => {
-      if (!window.isDestroyed()) contents.reload();
+      if (window.isDestroyed()) return;
+      // Lost during its first load, the window has only an empty page to reload.
+      if (contents.url() === '') void loadTarget({ rearm: false });
+      else contents.reload();
     },
     showSurface: surface.showForLostPage,
     isRecoverySurfaceActive: surface.isCommitted,
