@@ -35,16 +35,13 @@ export function createDownloadHandler({
 export function safeDownloadName(suggested: string): string {
   const last = suggested.normalize('NFKC').split(/[/\\]/).at(-1) ?? '';
   const name = last.replace(FORBIDDEN_CHARACTER, '_').replace(/^[.\s]+/, '');
-  const extension = extname(name);
-  const suffix = SAFE_EXTENSION.test(extension) ? extension : '';
-  const stem = suffix === '' ? name : name.slice(0, -suffix.length);
+  const { stem, extension: suffix } = partsOf(name);
   const safe = fileSafeName(stem, { separator: ' ', suffix, fallback: FALLBACK_NAME }).replace(/[.\s]+$/, '');
   return isSafeDownloadName(safe) ? safe : FALLBACK_NAME;
 }
 
 export function availableDownloadPath(dir: string, name: string, taken: (path: string) => boolean): string {
-  const extension = extname(name);
-  const stem = extension === '' ? name : name.slice(0, -extension.length);
+  const { stem, extension } = partsOf(name);
   let path = join(dir, name);
   for (let n = 1; taken(path); n += 1) {
     const suffix = ` (${n})${extension}`;
@@ -61,6 +58,13 @@ export function downloadDefaultPath(
 ): string | null {
   const path = resolve(availableDownloadPath(dir, name, taken));
   return resolve(path, '..') === resolve(dir) ? path : null;
+}
+
+/** What is too long or too odd for an extension belongs to the name, which may be cut. */
+function partsOf(name: string) {
+  const last = extname(name);
+  const extension = SAFE_EXTENSION.test(last) ? last : '';
+  return { stem: name.slice(0, name.length - extension.length), extension };
 }
 
 function isSafeDownloadName(name: string): boolean {

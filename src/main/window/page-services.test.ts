@@ -26,6 +26,8 @@ test.each([
 test('a taken download name counts up, and never leaves the folder', () => {
   const taken = new Set(['/d/report.pdf', '/d/report (1).pdf']);
   expect(availableDownloadPath('/d', 'report.pdf', path => taken.has(path))).toBe('/d/report (2).pdf');
+  const long = `v1.${'x'.repeat(252)}`;
+  expect(availableDownloadPath('/d', long, path => path === `/d/${long}`)).toHaveLength('/d/'.length + 255);
   expect(downloadDefaultPath('/d', '../x', () => false)).toBeNull();
 });
 
