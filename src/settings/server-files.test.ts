@@ -174,6 +174,7 @@ test.each([
     'https://<credentials>@a.example/[redacted]/x?key=<value>&&<value>',
   ],
   ['https:///me:secret@a.example/', 'https:///<credentials>@a.example/'],
+  [' https://me:secret@a.example/', ' https://<credentials>@a.example/'],
   ['https://a.example/@scope/pkg', 'https://a.example/@scope/pkg'],
 ])('%s is shown as %s', (url, shown) => {
   expect(withoutUserinfo(url)).toBe(shown);

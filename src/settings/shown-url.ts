@@ -1,7 +1,7 @@
 import { redactPath } from '../foundation/redaction/redact-diagnostic.ts';
 
-/** A web address may have any number of slashes, of either kind, before its user name. */
-const SCHEME = /^(?:https?:[\\/]*|[a-z][a-z0-9+.-]*:\/\/)/i;
+/** A web address may have blanks before it, and any number of slashes, of either kind, before its user name. */
+const SCHEME = /^[\0-\x20]*(?:https?:[\\/]*|[a-z][a-z0-9+.-]*:\/\/)/i;
 
 /**
  * A URL as it may be shown: without user name and password, without what looks like a key in its path, and with
