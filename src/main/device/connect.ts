@@ -18,6 +18,8 @@ export interface ConnectDeps {
   hasWindow(principal: string): boolean;
   executors: Executors;
   states: DeviceStates;
+  /** True while the app quits; the person is connected later, should the quit be called off. */
+  putOff(person: Pick<Connection, 'principal' | 'identity'>): boolean;
   start(
     person: Pick<Connection, 'principal' | 'identity' | 'key'>,
     loginPath: string | null,
@@ -59,6 +61,7 @@ export function createConnect(deps: ConnectDeps) {
     const loginPath = await deps.loginPath().catch(() => null);
     await executors.left(principal);
     if (!hasWindow(principal)) return off(principal);
+    if (deps.putOff({ principal, identity })) return { status: 'connecting', deviceId };
     const started = deps.start({ principal, identity, key }, loginPath);
     if (!started) {
       return ended(principal, {

@@ -192,6 +192,16 @@ describe('the end of an executor', () => {
     expect(app.host.getState(2)).toMatchObject({ status: 'refused' });
   });
 
+  test('nobody gets an executor during a quit, but does once the quit is called off', async () => {
+    app.people.set(1, ADA);
+    const connecting = app.host.connect(1, adaId);
+    await app.host.stopAll();
+    expect(await connecting).toMatchObject({ status: 'connecting' });
+    expect(app.executors).toHaveLength(0);
+    await app.host.resumeAfterQuit();
+    expect(app.executors).toHaveLength(1);
+  });
+
   test('with the app: executors and commands are killed before it returns', async () => {
     const [ada, ben] = [await app.open(1, ADA), await app.open(2, BEN)];
     ada.say({ kind: 'command', pid: 11, running: true });

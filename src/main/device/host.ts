@@ -115,6 +115,10 @@ export function createDeviceHost(deps: DeviceHostDeps) {
     hasWindow,
     executors,
     states,
+    putOff(person) {
+      disconnected?.push(person);
+      return disconnected !== null;
+    },
     start(person, loginPath) {
       const managedSettings = managedSettingsReport(policy());
       const { deviceId } = person.key;
@@ -130,8 +134,8 @@ export function createDeviceHost(deps: DeviceHostDeps) {
       return executors.start(person, message, managedSettingsBody(managedSettings));
     },
   });
-  /** Whom a quit disconnected. */
-  let disconnected: Pick<Connection, 'principal' | 'identity'>[] = [];
+  /** Whom a quit disconnected or kept from connecting; null without one. */
+  let disconnected: Pick<Connection, 'principal' | 'identity'>[] | null = null;
 
   // ── Conversations ───────────────────────────────────────────────────────────────────────────────────
 
@@ -223,8 +227,8 @@ export function createDeviceHost(deps: DeviceHostDeps) {
       await executors.allStopped();
     },
     async resumeAfterQuit(): Promise<void> {
-      const people = disconnected;
-      disconnected = [];
+      const people = disconnected ?? [];
+      disconnected = null;
       await Promise.all(
         people.map(({ principal, identity }) => hasWindow(principal) && connect(principal, identity)),
       );
