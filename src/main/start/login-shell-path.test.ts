@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -78,6 +78,9 @@ describe.skipIf(process.platform === 'win32')("the login shell's PATH", () => {
     expect(shellOf(own, unknown)).toBe(own);
     expect(shellOf('bash', () => own)).toBe(own);
     expect(shellOf(path.join(home, 'gone'), unknown)).toBe('/bin/bash');
+    const unreadable = path.join(home, 'leads-to-itself');
+    symlinkSync(unreadable, unreadable);
+    expect(shellOf(unreadable, () => own)).toBe(own);
     expect(personShell({ platform: 'darwin', env: {}, accountShell: () => home })).toEqual({
       file: '/bin/zsh',
       name: 'zsh',

@@ -41,8 +41,13 @@ export function shellEnv(env: NodeJS.ProcessEnv): Record<string, string> {
   return { ...personEnvironment(env), TERM: 'xterm-256color', COLORTERM: 'truecolor' };
 }
 
+/** False also for one that this account may not look at. */
 function isExistingFile(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+  try {
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
 }
 
 function orNull(read: () => string | null): string | null {
