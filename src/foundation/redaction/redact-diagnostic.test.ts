@@ -29,6 +29,8 @@ describe('redactDiagnostic', () => {
     [String.raw`password="a\"b" x`, 'password=[redacted] x'],
     ['{"access_token":"abc","user":7}', '{"access_token":[redacted],"user":7}'],
     [String.raw`{\"token\":\"a\\\"b\",\"n\":1}`, String.raw`{\"token\":[redacted],\"n\":1}`],
+    ['{"session":{"id":"a b"},"user":7}', '{"session":[redacted],"user":7}'],
+    ['password=[a]b c', 'password=[redacted] c'],
     ['{"token":"cut off in the mid', '{"token":[redacted]'],
     // Keys that stand alone
     [`got eyJ${'x'.repeat(20)}.y.z back`, 'got [redacted] back'],

@@ -37,7 +37,8 @@ const SCHEME_AND_TOKEN = new RegExp(
 
 /**
  * A credential's name, perhaps the end of a longer one ("AWS_SESSION_TOKEN") or a quoted key of (escaped) JSON, and its
- * value. A quoted value may hold escaped quotes and may be cut off; a scheme word before the value belongs to it.
+ * value. A quoted value may hold escaped quotes and may be cut off; a list or record goes to its first closing
+ * bracket; a scheme word before the value belongs to it.
  */
 const CREDENTIAL_NAMED_VALUE = new RegExp(
   [
@@ -46,6 +47,7 @@ const CREDENTIAL_NAMED_VALUE = new RegExp(
     String.raw`(?:\\"(?:[^"\\]+|\\{3}"|\\[^"])*(?:\\?")?`,
     String.raw`|"[^"\\]*(?:\\[^][^"\\]*)*(?:"|\\?$)`,
     String.raw`|'[^'\\]*(?:\\[^][^'\\]*)*(?:'|\\?$)`,
+    String.raw`|[{[][^}\]]*[}\]]?[^\s&;,)"']*`,
     String.raw`|(?:(?:bearer|basic)\s+(?!\[redacted\]))?[^\s&;,)"']+)`,
   ].join(''),
   'gi',
