@@ -1,5 +1,6 @@
 const SCHEME_CHARACTER = /[a-z0-9+.-]/i;
-const URL_BODY = /[^\s"'<>]+/y;
+/** A "'" ends a URL only where no word goes on behind it: a password or a name in it may hold one. */
+const URL_BODY = /(?:[^\s"'<>]|'(?=\w))+/y;
 const SENTENCE_END = '.,;:!?)]}';
 
 /**

@@ -7,6 +7,7 @@ describe('redactDiagnostic', () => {
     ['Could not load https://a.example/docs?q=tax.', 'Could not load https://a.example/docs [redacted].'],
     ['(see https://a.example/docs#part)', '(see https://a.example/docs [redacted])'],
     ['at https://bob:hunter2@a.example:8443/x', 'at https://a.example:8443/x'],
+    ["proxy 'http://bob:it's@localhost:3128'", "proxy 'http://localhost:3128/'"],
     ['larkpin://open/thing went wrong', 'null/thing went wrong'],
     ['<a href="https://a.example/?q=1">', '<a href="https://a.example/ [redacted]">'],
     ['https://a.example/s?q=my%20own%20words, and more', 'https://a.example/s [redacted], and more'],
