@@ -138,6 +138,15 @@ test.each([
   expect(refreshTokens.read() !== null).toBe(staysSignedIn);
 });
 
+test('the app stays signed in for a new person when a second window follows to them', async () => {
+  const { source, refreshTokens } = start();
+  source.principalChanged('mara', 'tomas');
+  await source();
+  source.principalChanged('mara', null);
+  source.principalChanged(null, 'tomas');
+  expect(refreshTokens.read()).not.toBeNull();
+});
+
 describe('a request that the API no longer takes', () => {
   const ask = (source: ReturnType<typeof start>['source'], accessToken: string) =>
     sendWithBearer(source.fetch, 'POST', `${services.urls.api}/v1/devices/challenges`, accessToken);

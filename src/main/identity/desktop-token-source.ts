@@ -44,8 +44,8 @@ export function createDesktopTokenSource(deps: DesktopTokenSourceDeps) {
   let keepGeneration = 0;
   /** Raised by `signOut`: a token that was on its way then is nobody's. */
   let epoch = 0;
-  /** Stays when their window has nobody. */
-  let lastPerson: string | null = null;
+  /** Whom the tokens are for: the last person that any window had. */
+  let person: string | null = null;
 
   async function token(): Promise<TokenAnswer> {
     if (kept && now() < kept.until) return kept.token;
@@ -123,10 +123,10 @@ export function createDesktopTokenSource(deps: DesktopTokenSourceDeps) {
 
   function principalChanged(before: string | null, after: string | null): void {
     if (before === after) return;
-    // A window has nobody while its new person is being confirmed.
-    const replaced = before ?? lastPerson;
-    lastPerson = after ?? before;
-    if (after !== null && replaced !== null && replaced !== after) signOut();
+    // A window has nobody while its new person is being confirmed, and other windows follow to them later.
+    const replaced = person ?? before;
+    person = after ?? replaced;
+    if (replaced !== null && replaced !== person) signOut();
     else forget();
   }
 
