@@ -41,6 +41,8 @@ describe('redactDiagnostic', () => {
     ['/login?password=my%20secret%26more', '/login?password=[redacted]'],
     ['/login?next=%2Fa%3Ftoken%3Dabc', '/login?next=/a?token=[redacted]'],
     ['to=https%3A%2F%2Fa.example%2Fs%3Fq%3Da%20b', 'to=https://a.example/s [redacted]'],
+    ["to=https%3A%2F%2Fbob%3Ait's%40a.example", 'to=https://a.example/'],
+    ["sid%3D'a%20b'", "sid=[redacted]'"],
     ['Bearer%20abc123', 'Bearer [redacted]'],
     ['name=J%C3%BCrgen%20M', 'name=J%C3%BCrgen%20M'],
     ['half=%41%', '[redacted]'],

@@ -152,10 +152,13 @@ export function isOpaqueSegment(segment: string): boolean {
 
 // ── Percent-encoded text ────────────────────────────────────────────────────────────────────────────────
 
+/** The marks in the middle are those that encoding leaves as they are: what is encoded goes on behind them. */
+const URL_RUN = /[\w%.~+/=:&?#@-]+(?:[!'()*]+[\w%.~+/=:&?#@-]+)*/g;
+
 /** Decodes what is percent-encoded to see what it hides; harmless runs stay as they are, encoded. */
 export function scrubEncodedRuns(text: string): string {
   let decodedRuns = 0;
-  return text.replace(/[\w%.~+/=:&?#@-]+/g, run => {
+  return text.replace(URL_RUN, run => {
     if (!holdsEscape(run)) return run;
     if (decodedRuns === MAX_ENCODED_RUNS || run.length > MAX_ENCODED_RUN_LENGTH) return REDACTED;
     decodedRuns++;
