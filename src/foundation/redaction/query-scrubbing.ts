@@ -71,16 +71,12 @@ export function scrubListViewQueryValues(text: string): string {
 }
 
 function scrubListViewToken(token: string): string {
-  let start = 0;
+  let scrubbed = '';
   for (const piece of token.split(/(%26|%23|%3f|\?)/i)) {
     const [, rawKey = piece, operator = ''] = /^(.*?)(=|%3d)/i.exec(piece) ?? [];
-    if (rawQueryKeyIsListView(rawKey)) {
-      const before = token.slice(0, start);
-      return operator
-        ? before + rawKey + operator + REDACTED
-        : before + REDACTED + token.slice(start + piece.length);
-    }
-    start += piece.length;
+    if (!rawQueryKeyIsListView(rawKey)) scrubbed += piece;
+    else if (operator) return scrubbed + rawKey + operator + REDACTED;
+    else scrubbed += REDACTED;
   }
-  return token;
+  return scrubbed;
 }

@@ -38,6 +38,7 @@ describe('scrubSensitiveUrl', () => {
     [`/go${encodedTimes('?token=abc', 2)}`, '[redacted]'],
     // List views
     ['/list?lv_people&n=1', '/list?[redacted]&n=1'],
+    ['/list?lv_people?lv_a=x', '/list?[redacted]?lv_a=[redacted]'],
     ['/list?n=1&LV_a=x%26b%3Dy#part', '/list?n=1&LV_a=[redacted]#part'],
     // Nothing to hide, and too much to unfold
     ['/docs/a+b%20c?page=2', '/docs/a+b%20c?page=2'],
