@@ -12,6 +12,9 @@ export const LINK_ROUTES = [
   'scheduling/changes',
 ];
 
+/** The token of a shared page, which stands behind "/~". */
+export const PAGE_TOKEN = String.raw`\d{1,12}\.[\w-]{43}(?![\w-])`;
+
 /** A parameter whose name ends in a credential's, so that a value not yet hidden follows. */
 const NESTED_CREDENTIAL = new RegExp(
   String.raw`(?:^|[?&#])[^?&#=]*?(?:${[...CREDENTIAL_QUERY_KEYS].join('|')})\s*(?:=|%3d)(?!\[redacted\])`,
@@ -20,7 +23,9 @@ const NESTED_CREDENTIAL = new RegExp(
 
 const NESTED_PATH_CODE = new RegExp(
   withEncodedSlashes(`/(?:auth/verify|verify|entry|access|${LINK_ROUTES.join('|')})/`) +
-    String.raw`(?!\[redacted\])[^/?#\s]`,
+    String.raw`(?!\[redacted\])[^/?#\s]|` +
+    withEncodedSlashes('/~') +
+    PAGE_TOKEN,
   'i',
 );
 

@@ -30,11 +30,13 @@ describe('scrubSensitiveUrl', () => {
     ['/book/change/AbC/now', '/book/change/[redacted]/now'],
     ['/book/AbC', '/book/[redacted]'],
     [`/~${PAGE_TOKEN}/x`, '/~[redacted]/x'],
+    [`"/~${PAGE_TOKEN}", /go?to=/~${PAGE_TOKEN}&n=1`, '"/~[redacted]", /go?to=/~[redacted]&n=1'],
     [`/~${PAGE_TOKEN}x`, `/~${PAGE_TOKEN}x`],
     // A URL inside a parameter
     [`/go?to=${encodedTimes('https://b.example/cb?code=abc', 1)}&n=1`, '/go?to=[redacted]&n=1'],
     ['/go?n=1&state=/a?b=c&to=jane@a.example?b=c', '/go?n=1&state=[redacted]&to=[redacted]'],
     [`/go?n=1&to=${encodedTimes('/auth/verify/abc', 2)}`, '/go?n=1&to=[redacted]'],
+    [`/go?n=1&to=${encodedTimes(`/~${PAGE_TOKEN}`, 2)}`, '/go?n=1&to=[redacted]'],
     [`/go${encodedTimes('?token=abc', 2)}`, '[redacted]'],
     // List views
     ['/list?lv_people&n=1', '/list?[redacted]&n=1'],

@@ -4,6 +4,7 @@ import {
   carriesNestedPathCode,
   carriesSensitiveBelowSurface,
   LINK_ROUTES,
+  PAGE_TOKEN,
   withEncodedSlashes,
 } from './nested-secrets.ts';
 import { scrubCredentialQueryValues, scrubListViewQueryValues } from './query-scrubbing.ts';
@@ -42,7 +43,7 @@ const SINGLE_USE_CODES = [
   `/(?:${LINK_ROUTES.join('|')})/`,
 ].map(route => new RegExp(`(${withEncodedSlashes(route)})[^/?#\\s]+`, 'gi'));
 
-const PAGE_ACCESS_TOKEN = /((?:\/|%2f)~)\d{1,12}\.[\w-]{43}(?=$|[/?#\s]|%2f|%3f|%23)/gi;
+const PAGE_ACCESS_TOKEN = new RegExp(`(${withEncodedSlashes('/~')})${PAGE_TOKEN}`, 'gi');
 
 /** Keeps the route and hides the code or link token behind it. */
 export function scrubSingleUseCodes(text: string): string {
