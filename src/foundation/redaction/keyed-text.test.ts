@@ -55,6 +55,8 @@ test.each([
 test('an escaped value ends at its own quote', () => {
   const text = String.raw`\"a\\\"b\\\\c\" \"`;
   expect(text.slice(0, escapedQuotedValueEnd(text, 0) ?? 0)).toBe(String.raw`\"a\\\"b\\\\c\"`);
+  const path = String.raw`\"C:\\\\dir\\\\\",\"b\"`;
+  expect(path.slice(0, escapedQuotedValueEnd(path, 0) ?? 0)).toBe(String.raw`\"C:\\\\dir\\\\\"`);
   expect(escapedQuotedValueEnd('\\"a\n\\"', 0)).toBeNull();
 });
 

@@ -144,7 +144,8 @@ export function escapedQuotedValueEnd(text: string, start: number): number | nul
     if (character === '\r' || character === '\n') return null;
     if (character !== '\\') continue;
     if (text[index + 1] === '"') return index + 2;
-    if (text[index + 1] === '\\') index += text.startsWith('\\"', index + 2) ? 3 : 1;
+    // A backslash of the inner string takes along the quote or backslash behind it, which has one more itself.
+    if (text[index + 1] === '\\') index += text[index + 2] === '\\' ? 3 : 1;
   }
   return null;
 }
