@@ -119,12 +119,22 @@ describe('what has no equal is refused by name', () => {
     expect(compilePythonRegex(pattern!)).toEqual({ error: `invalid regex: ${reason}` });
   });
 
-  test.each(['a)', '*a', 'a**', '\\b*', '[z-a]', '[\\w-a]', '(a', 'a{3,2}', '\\p{Nonsense}', '\\UFFFFFFFF'])(
-    '%j is refused in the words of the engine',
-    pattern => {
-      expect(compilePythonRegex(pattern)).toEqual({ error: expect.stringMatching(/^invalid regex: [^/]+$/) });
-    },
-  );
+  test.each([
+    'a)',
+    ')(',
+    '(?P<=a>b)',
+    '*a',
+    'a**',
+    '\\b*',
+    '[z-a]',
+    '[\\w-a]',
+    '(a',
+    'a{3,2}',
+    '\\p{Nonsense}',
+    '\\UFFFFFFFF',
+  ])('%j is refused in the words of the engine', pattern => {
+    expect(compilePythonRegex(pattern)).toEqual({ error: expect.stringMatching(/^invalid regex: [^/]+$/) });
+  });
 });
 
 test('a long pattern is judged at once', () => {

@@ -204,6 +204,8 @@ class Translator {
 
     if (reader.take(/P?</y)) {
       const name = reader.upTo('>') ?? refusePattern('unterminated group name');
+      // The engine would read these as a look back, not as a name.
+      if (/^[=!]/.test(name)) refusePattern('Invalid capture group name');
       this.captureNames.set(name, this.captures.length + 1);
       this.open(`(?<${name}>`, { captures: true });
     } else if (reader.take(/P=/y)) {
@@ -234,10 +236,9 @@ class Translator {
   }
 
   private closeGroup(): void {
+    // The engine would miss it where a later bracket opens what this one closes of the whole expression.
+    const group = this.groups.pop() ?? refusePattern("Unmatched ')'");
     this.source += ')';
-    const group = this.groups.pop();
-    // The engine refuses a bracket that closes nothing.
-    if (!group) return;
     this.flags = group.outerFlags;
     this.required.close(group.consumes);
     if (!group.capture) return;
