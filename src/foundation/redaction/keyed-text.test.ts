@@ -15,6 +15,7 @@ describe('scrubSensitiveKeyedText', () => {
     ['Authorization: Bearer a, b; c\nnext', `Authorization:${HIDDEN}\nnext`],
     ['{"token": "a,\\"b", "n": 1}', `{"token":"${HIDDEN}", "n": 1}`],
     [String.raw`{\"token\":\"a\\\"b\",\"n\":1}`, String.raw`{\"token\":\"[redacted]\",\"n\":1}`],
+    [String.raw`{\"token\":[\"a}\",\"b\"],\"n\":1}`, String.raw`{\"token\":\"[redacted]\",\"n\":1}`],
     ['{"size": 12, "n": 1}', `{"size":${HIDDEN}, "n": 1}`],
     ['{"secret":{"a":["b"]},"n":1}', `{"secret":"${HIDDEN}","n":1}`],
     ['http.request.header.cookie=a', `http.request.header.cookie=${HIDDEN}`],

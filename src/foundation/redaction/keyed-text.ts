@@ -123,7 +123,7 @@ export function balancedValueEnd(
   for (let index = start; index < text.length; index++) {
     if (budget.left-- <= 0) return text.length;
     const character = text[index];
-    if (character === '\\') index++;
+    if (character === '\\') index = inString ? index + 1 : escapeEnd(text, index, budget);
     else if (character === '"') inString = !inString;
     else if (inString) continue;
     else if (character === '{') closers.push('}');
@@ -134,6 +134,14 @@ export function balancedValueEnd(
     }
   }
   return null;
+}
+
+/** The last index of an escape outside of strings. An escaped quote opens a string of its own. */
+function escapeEnd(text: string, start: number, budget: { left: number }): number {
+  if (text[start + 1] !== '"') return start + 1;
+  const stringEnd = escapedQuotedValueEnd(text, start);
+  budget.left -= (stringEnd ?? text.length) - start;
+  return stringEnd === null ? start + 1 : stringEnd - 1;
 }
 
 /** The end of a string printed inside a JSON string, past the quotes that are escaped in it once more. */
