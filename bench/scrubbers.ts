@@ -49,6 +49,10 @@ texts.set('%2525…25 and a@', `%${'25'.repeat(100)}${'a@'.repeat(half)}`);
 texts.set('%2525…25 and a', `%${'25'.repeat(100)}${'a'.repeat(TEXT_LENGTH)}`);
 texts.set('%2525…25 and a=b&', `%${'25'.repeat(100)}${'a=b&'.repeat(half / 2)}`);
 texts.set('"value":x and blanks', `${'"value":x'.repeat(half / 9)},${' '.repeat(half)}`);
+texts.set(
+  '"value":{ in one another and line breaks',
+  '{"value":\\"value\\":'.repeat(half / 19) + '\n'.repeat(half),
+);
 texts.set('?lv_ and a blank', `a+b?${'?lv_'.repeat(half / 2)} `);
 
 let slowest = 0;

@@ -72,12 +72,12 @@ export function redactKeyedText(
 
 /**
  * Finds the ends of values in one text. Values that a trailer refuses are looked into again, so the scan
- * remembers the last plain end and the last refused one: values inside a plain value end where it ends.
+ * remembers the last plain end and the refused ones: values inside a plain value end where it ends.
  */
 function createValueScan(text: string, tail: RegExp) {
   const budget = { left: MAX_COMPOSITE_SCAN_TOTAL };
   let plain = { start: 0, end: 0 };
-  let refusedEnd = -1;
+  const refusedEnds = new Set<number>();
 
   function valueEnd(start: number): number | null {
     return (
@@ -97,9 +97,9 @@ function createValueScan(text: string, tail: RegExp) {
   }
 
   function isFollowedBy(trailer: RegExp, end: number): boolean {
-    if (end === refusedEnd) return false;
+    if (refusedEnds.has(end)) return false;
     if (matchEnd(trailer, text, end) !== null) return true;
-    refusedEnd = end;
+    refusedEnds.add(end);
     return false;
   }
 
