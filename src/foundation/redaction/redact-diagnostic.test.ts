@@ -20,6 +20,7 @@ describe('redactDiagnostic', () => {
     ['Authorization: Basic dXNlcjpw', 'Authorization:[redacted]'],
     ['sent Bearer abcdefghijklmnopqrstuvwxyz-7secret', 'sent Bearer [redacted]'],
     ['sent basic YWJj=', 'sent basic [redacted]'],
+    ['sent basic YWJj%2Bdef%3D', 'sent basic [redacted]'],
     ['a bearer of good news', 'a bearer of good news'],
     // Credential-named values
     ['connect_session=s3cr3t; path', 'connect_session=[redacted]; path'],

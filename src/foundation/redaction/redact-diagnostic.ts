@@ -28,9 +28,9 @@ const CREDENTIAL_SEGMENT_PATTERNS = [
 const SCHEME_AND_TOKEN = new RegExp(
   [
     String.raw`\b(?:bearer|basic)\s+(?:`,
-    String.raw`[a-z][a-z\d]{0,9}[-_][\w.~+/=-]{16,}`,
-    String.raw`|[a-z]{20}[\w.~+/=-]*`,
-    String.raw`|[\w.~+/=-]*[\d=+/_][\w.~+/=-]*)`,
+    String.raw`[a-z][a-z\d]{0,9}[-_][\w.~+/=%-]{16,}`,
+    String.raw`|[a-z]{20}[\w.~+/=%-]*`,
+    String.raw`|[\w.~+/=%-]*[\d=+/_][\w.~+/=%-]*)`,
   ].join(''),
   'gi',
 );
