@@ -4,7 +4,7 @@ import { boundedCall } from '../../foundation/async/bounded-call.ts';
 import { PlatformUnavailable } from '../contract.ts';
 import { createSignal } from '../signal.ts';
 import { type BrowserDeps, type LaunchedBrowser, launchBrowser, usesX11 } from './browser-launch.ts';
-import type { DevtoolsConnection, DevtoolsSession } from './devtools-connection.ts';
+import { type DevtoolsConnection, type DevtoolsSession, unlessCrashed } from './devtools-connection.ts';
 import { createPlainSurfaces, type Surface, type SurfaceRequest, type Surfaces } from './surfaces.ts';
 import { readWindowIcon } from './window-icon.ts';
 import { createX11Surfaces } from './x11-surfaces.ts';
@@ -247,13 +247,27 @@ async function createBrowser(
         // It answers only when the page runs; until then only its failure counts.
         const { sessionId, targetId } = await Promise.race([attached, refused.then(() => attached)]);
         const session = connection.session(sessionId);
-        const [{ windowId }, bounds, picture] = await Promise.all([
-          connection.send('Browser.getWindowForTarget', { targetId }),
-          inMiddleOfScreen(session, request.bounds),
-          icon ? iconOf(icon) : undefined,
-        ]);
-        const adopted = { ...request, bounds, mark, browserWindow: windowId, targetId, icon: picture };
-        return { connection, session, targetId, surface: await surfaces.adopt(adopted) };
+        const adopt = async () => {
+          const [{ windowId }, bounds, picture] = await Promise.all([
+            connection.send('Browser.getWindowForTarget', { targetId }),
+            inMiddleOfScreen(session, request.bounds),
+            icon ? iconOf(icon) : undefined,
+          ]);
+          return surfaces.adopt({
+            ...request,
+            bounds,
+            mark,
+            browserWindow: windowId,
+            targetId,
+            icon: picture,
+          });
+        };
+        try {
+          return { connection, session, targetId, surface: await unlessCrashed(session, adopt()) };
+        } catch (error) {
+          connection.send('Target.closeTarget', { targetId }).catch(() => {});
+          throw error;
+        }
       } finally {
         opening.delete(mark);
       }

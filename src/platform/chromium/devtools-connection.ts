@@ -114,6 +114,19 @@ export function createDevtoolsConnection(input: Readable, output: Writable): Dev
   };
 }
 
+/** A page whose process has died answers nothing until it has another: then this fails at once. */
+export async function unlessCrashed<T>(session: DevtoolsSession, work: Promise<T>): Promise<T> {
+  let unsubscribe = () => {};
+  const crashed = new Promise<never>((_, reject) => {
+    unsubscribe = session.on('Inspector.targetCrashed', () => reject(new Error('The page crashed.')));
+  });
+  try {
+    return await Promise.race([work, crashed]);
+  } finally {
+    unsubscribe();
+  }
+}
+
 function eventKey(sessionId: string | undefined, event: string): string {
   return `${sessionId ?? ''} ${event}`;
 }

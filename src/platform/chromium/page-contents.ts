@@ -8,7 +8,7 @@ import type {
 } from '../contract.ts';
 import { createSignal, emitCancellable } from '../signal.ts';
 import type { OpenedPage, RefusedWindow } from './browser.ts';
-import type { DevtoolsSession } from './devtools-connection.ts';
+import { type DevtoolsSession, unlessCrashed } from './devtools-connection.ts';
 import type { PageGuard } from './page-guard.ts';
 import { createPageLink } from './page-link.ts';
 import { createPageNavigation } from './page-navigation.ts';
@@ -87,7 +87,7 @@ export function createPage(deps: PageDeps) {
     session.on('Page.javascriptDialogClosed', () => {
       dialogOpen = false;
     });
-    await Promise.all([
+    const prepared = Promise.all([
       session.send('Page.enable', {}),
       session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
       link.attach(session, targetId, bridgeScript),
@@ -100,6 +100,7 @@ export function createPage(deps: PageDeps) {
         userGesture: true,
       }),
     ]);
+    await unlessCrashed(session, prepared);
     page = session;
     return session;
   });

@@ -3,9 +3,23 @@ import type { Browser } from './browser.ts';
 import { createPageGuard } from './page-guard.ts';
 import { createWindows } from './windows.ts';
 
-test('a browser that does not open the only window is given up, with a sentence for the person', async () => {
+/** A page whose process dies at once answers nothing. */
+const lostPage = {
+  send: () => new Promise(() => {}),
+  on(event: string, listener: () => void) {
+    if (event === 'Inspector.targetCrashed') setImmediate(listener);
+    return () => {};
+  },
+};
+
+test.each([
+  ['that does not open', () => Promise.reject(new Error('no place on the screen'))],
+  [
+    'whose page dies before it can be used',
+    async () => ({ connection: lostPage, session: lostPage, targetId: 'page', surface: { onFocused() {} } }),
+  ],
+])('for an only window %s the browser is given up, with a sentence for the person', async (_, openWindow) => {
   const giveUp = vi.fn();
-  const openWindow = () => Promise.reject(new Error('no place on the screen'));
   const browser = () => ({ openWindow, giveUp }) as unknown as Browser;
   const { windows } = createWindows({
     appName: 'Larkpin',

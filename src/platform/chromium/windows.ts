@@ -97,15 +97,17 @@ export function createWindows({ appName, browser, guard, log }: WindowsDeps) {
         surface.onFocused(() => focused.emit(window));
         page.onFocus(has => surface.pageHasFocus?.(has));
       },
-      error => {
-        if (ended) return;
-        log(`a window could not be opened: ${error}`);
-        // The app would end without a word when its only window is gone.
-        if (open.size === 1) browser().giveUp(`No window of ${appName} could be opened.`);
-        page.crash('failed to launch', 0);
-        end();
-      },
+      () => {},
     );
+    page.ready.catch(error => {
+      if (ended) return;
+      log(`a window could not be opened: ${error}`);
+      // The app would end without a word when its only window is gone.
+      if (open.size === 1) browser().giveUp(`No window of ${appName} could be opened.`);
+      else if (entry.targetId) closeTarget(entry.targetId);
+      page.crash('failed to launch', 0);
+      end();
+    });
 
     /** Runs at once, or as soon as the window is there: in the order of the calls. */
     function act(work: (surface: Surface) => void) {
