@@ -69,8 +69,9 @@ export function createWriteIn({ folders, held }: WriteInDeps) {
         const commit = async () => {
           await folders.stillGranted(ctx, sessionId);
           if ((await admit()).absolute !== absolute) refuse(OUTSIDE, { code: 'outside_grant' });
-          if (expected !== null) await mustHold(expected, target);
           await beforeReplace?.(target, absolute);
+          // Nothing slow may come after this look, or what is saved meanwhile would be lost.
+          if (expected !== null) await mustHold(expected, target);
           held.refuseStale(args);
           await unmoved();
         };

@@ -23,8 +23,10 @@ import {
 import type { CallArgs, Operation } from '../operation.ts';
 import { answerOf } from '../testing/answer-of.ts';
 import { createTestServices, type TestServices } from '../testing/test-services.ts';
+import { createHeldWrite } from './held-write.ts';
 import { createReadOperations } from './read-operations.ts';
 import { createRemoveOperations } from './remove-operations.ts';
+import { createWriteIn } from './write-in.ts';
 import { createWriteOperations } from './write-operations.ts';
 
 let services: TestServices;
@@ -97,6 +99,16 @@ describe('a change guarded by what was read', () => {
     expect(await guarded('')).toMatchObject({ code: 'file_changed' });
     expect(readdirSync(root)).toEqual([]);
   });
+});
+
+test('a guarded change is not made over what is saved while the old text is read', async () => {
+  put('a.txt');
+  const writeIn = createWriteIn({ folders: services.folders, held: createHeldWrite(services) });
+  const args = { area: 'root', rel_path: 'a.txt', expected_sha256: digestOf('old') };
+  const beforeReplace = async (_: string, file: string) => writeFileSync(file, 'saved meanwhile');
+  const written = writeIn(services.call(), 'conversation-1', args, Buffer.from('new'), { beforeReplace });
+  await expect(written).rejects.toMatchObject({ envelope: { code: 'file_changed' } });
+  expect(contentOf('a.txt')).toBe('saved meanwhile');
 });
 
 test('Base64 becomes bytes, or is refused', async () => {
