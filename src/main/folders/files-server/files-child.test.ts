@@ -4,6 +4,7 @@ import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createHelperProcesses } from '../../../platform/system/helper-processes.ts';
+import { createRecordedPlatform } from '../../../platform/testing/recorded-platform.ts';
 import { createFilesChildSpawner, type FilesChild } from './files-child.ts';
 import { createFilesChildRoots } from './files-child-roots.ts';
 import { buildFilesServer } from './testing/built-files-server.ts';
@@ -152,6 +153,23 @@ test('a server that ends leaves no call waiting and is started again by the next
     true,
     ['desktop files host exited', 'ready false', 'ready true'],
   ]);
+});
+
+test('a server that does not answer at its start is given up in time', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { platform, helpers } = createRecordedPlatform();
+  const start = createFilesChildSpawner({
+    fork: () =>
+      platform.helpers.fork({ script: '', serviceName: '', env: {}, stdout: 'pipe', stderr: 'pipe' }),
+    clientVersion: '1.0.0',
+    onStderr() {},
+  });
+  const started = start(() => []).catch(() => 'given up');
+  await vi.waitFor(() => expect(helpers).toHaveLength(1));
+  helpers[0]!.start();
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect([await started, helpers[0]!.kills[0]]).toEqual(['given up', 'ask']);
 });
 
 test('a server that never lists the folders is given up after two starts, and one nobody needs is not kept', async () => {

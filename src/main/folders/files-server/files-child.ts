@@ -3,6 +3,8 @@ import type { HelperProcess } from '../../../platform/contract.ts';
 
 /** The files server gives up a search after half of this: without an answer it is stuck, and is ended. */
 const TOOL_CALL_MS = 120_000;
+/** Whoever shares a folder waits for the server's start, and for a second one when the first fails. */
+const START_MS = 15_000;
 
 export interface ServedRoot {
   /** The folder's file URL. */
@@ -58,7 +60,7 @@ export function createFilesChildSpawner({
     client.setRequestHandler(ListRootsRequestSchema, () => ({ roots: roots() }));
     const parse = (value: unknown) => JSONRPCMessageSchema.parse(value);
     try {
-      await client.connect(createFilesProcessTransport(child, parse));
+      await client.connect(createFilesProcessTransport(child, parse), { timeout: START_MS });
     } catch (failure) {
       child.kill();
       throw failure;
