@@ -35,7 +35,7 @@ export function globFiles(request: GlobRequest, separator = sep): GlobAnswer {
       for (const file of files) {
         const path = prefix + file.name;
         if (comparePy(path, afterPath) <= 0 || !found.wants(path)) continue;
-        if (file.isFile() || leadsToFile(root, pathIn(folder, file.name))) found.add(path);
+        if (isCertain(file) || leadsToFile(root, pathIn(folder, file.name))) found.add(path);
       }
       // The smallest is put on last and taken up first: the sooner the page fills, the fewer folders are entered.
       for (const { name } of folders.filter(isOwnFolder).sort((a, b) => comparePy(b.name, a.name))) {
@@ -63,7 +63,12 @@ function isOwnFolder(entry: Dirent): boolean {
   return !entry.isSymbolicLink();
 }
 
-/** Whether a link leads to a regular file inside the root. */
+/** A regular file by its listing alone. A name that is not clean UTF-8 may not lead back to its file. */
+function isCertain(entry: Dirent): boolean {
+  return entry.isFile() && !entry.name.includes('\ufffd');
+}
+
+/** Whether a path leads to a regular file inside the root. */
 function leadsToFile(root: SearchRoot, path: string): boolean {
   return (statusOf(path)?.isFile() ?? false) && root.holds(resolvedOrNull(path));
 }

@@ -236,7 +236,7 @@ class Translator {
   }
 
   private closeGroup(): void {
-    // The engine would miss it where a later bracket opens what this one closes of the whole expression.
+    // A later "(" may make up for it, and the engine would not notice.
     const group = this.groups.pop() ?? refusePattern("Unmatched ')'");
     this.source += ')';
     this.flags = group.outerFlags;

@@ -230,6 +230,13 @@ describe('pages of a glob', () => {
     expect(glob('none', 0)).toEqual({ matches: [], stopped: false });
   });
 
+  // Only Linux takes such a name.
+  test.runIf(process.platform === 'linux')('name no file whose name is not clean UTF-8', () => {
+    put({ 'a\ufffd': '' });
+    writeFileSync(Buffer.concat([Buffer.from(join(ws, 'b')), Buffer.from([0xe9])]), '');
+    expect(glob('*').matches).toEqual(['a\ufffd']);
+  });
+
   test('pass over a folder only when none of its paths can come into the page', () => {
     put({ 'a/0': '', 'a-b/0': '', 'b/0': '' });
     for (let count = 1; count < 1100; count++) writeFileSync(join(ws, 'a', `${count}`), '');
