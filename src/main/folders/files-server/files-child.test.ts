@@ -144,7 +144,7 @@ test('a server that ends leaves no call waiting and is started again by the next
   const first = await keeper.ensureChild();
   process.kill(first!.pid!, 'SIGSTOP');
   const lost = first!.callTool('list_allowed_directories', {});
-  process.kill(first!.pid!, 'SIGKILL');
+  await first!.close();
   await expect(lost).rejects.toThrow();
   await vi.waitFor(() => expect(keeper.isReady()).toBe(false));
   const second = await keeper.ensureChild();
@@ -169,7 +169,7 @@ test('a server that does not answer at its start is given up in time', async () 
   await vi.waitFor(() => expect(helpers).toHaveLength(1));
   helpers[0]!.start();
   await vi.advanceTimersByTimeAsync(15_000);
-  expect([await started, helpers[0]!.kills[0]]).toEqual(['given up', 'ask']);
+  expect([await started, helpers[0]!.kills[0]]).toEqual(['given up', 'now']);
 });
 
 test('a server that never lists the folders is given up after two starts, and one nobody needs is not kept', async () => {

@@ -110,7 +110,8 @@ export function createFilesProcessTransport(
       child.post(message);
     },
     async close() {
-      child.kill();
+      // It only reads, so it has nothing to finish; one that hangs would keep its callers waiting.
+      child.killNow();
     },
   };
   return transport;
