@@ -7,6 +7,7 @@ import { createHelperProcesses } from '../../../platform/system/helper-processes
 import { createRecordedPlatform } from '../../../platform/testing/recorded-platform.ts';
 import { createFilesChildSpawner, type FilesChild } from './files-child.ts';
 import { createFilesChildRoots } from './files-child-roots.ts';
+import { shapeContent } from './local-file-tools.ts';
 import { buildFilesServer } from './testing/built-files-server.ts';
 
 let server: Awaited<ReturnType<typeof buildFilesServer>>;
@@ -130,12 +131,19 @@ test('the server reads the granted folders and no other, and follows each change
 });
 
 test('folders whose names hold blanks or line breaks stop nobody else', async () => {
-  const granted = [makeFolder('app', { 'a.ts': '' }), makeFolder(' blank '), makeFolder('two\nlines')];
+  const granted = [
+    makeFolder('app', { 'a.ts': '' }),
+    makeFolder(' blank '),
+    makeFolder('two\nlines', { 'b.ts': '' }),
+  ];
   const keeper = createRoots(granted);
   await keeper.syncRoots();
   const child = await keeper.ensureChild();
   expect((await child!.callTool('list_directory', { path: granted[0]!.root })).isError).toBe(false);
-  expect((await child!.callTool('list_directory', { path: granted[2]!.root })).isError).toBe(false);
+  const { root } = granted[2]!;
+  expect((await child!.callTool('list_directory', { path: root })).isError).toBe(false);
+  const { content } = await child!.callTool('search_files', { path: root, pattern: '*' });
+  expect(shapeContent('desktop_search_files', root, content)).toEqual([{ type: 'text', text: 'b.ts' }]);
   expect([children.length, keeper.log]).toEqual([1, []]);
 });
 

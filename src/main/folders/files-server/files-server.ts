@@ -133,7 +133,7 @@ async function search(
       if (found.length === MAX_FOUND_PATHS) {
         return shownPaths(found, `Only the first ${MAX_FOUND_PATHS} matches are shown.`);
       }
-      found.push(path.join(top, withControlCharactersShown(relative)));
+      found.push(withControlCharactersShown(path.join(top, relative)));
     }
   }
   return found.length === 0 ? 'No matches found.' : shownPaths(found);

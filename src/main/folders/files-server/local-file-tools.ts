@@ -10,6 +10,7 @@ import { statInPlace } from '../../../foundation/files/pinned-path.ts';
 import { parsedUrl } from '../../../foundation/http/parsed-url.ts';
 import { probe, Uninspectable } from '../../../foundation/paths/file-probes.ts';
 import { type PathRules, toGrantRelative } from '../../../foundation/paths/path-keys.ts';
+import { withControlCharactersShown } from '../../../foundation/text/text.ts';
 import { isRecord } from '../../../foundation/text/value-guards.ts';
 import { NOT_FOUND, resolveInGrant, stillNames } from '../../../policy/path-verdict.ts';
 import type { FolderGrant, FolderGrantRecords } from '../folder-grant-records.ts';
@@ -125,11 +126,17 @@ function relativeOfFileUrl(root: string, uri: unknown, rules: PathRules): string
   }
 }
 
-/** Each line that is a path of the folder becomes relative to it; a path outside it is left out. */
+/**
+ * Each line that is a path of the folder becomes relative to it; a path outside it is left out. The files server shows
+ * control characters, so that also a folder with a line break in its name stands in one line.
+ */
 function relativizeLines(root: string, text: string, rules: PathRules): string {
+  const folder = withControlCharactersShown(root);
   return text
     .split(/\r?\n/)
-    .map(line => (rules.isAbsolute(line) ? toGrantRelative(root, line, rules) : scrubRoot(root, line, rules)))
+    .map(line =>
+      rules.isAbsolute(line) ? toGrantRelative(folder, line, rules) : scrubRoot(folder, line, rules),
+    )
     .filter(line => line !== null)
     .join('\n');
 }
