@@ -126,6 +126,11 @@ async function write(
   const { shownAs } = settingsFileOf(target);
   const before = await currentObject(file, shownAs);
   if (!before.ok) return before;
+  if (before.text !== null && losesNumbers(before.text)) {
+    return refused(
+      `${shownAs} holds a number that would not stay exact, so nothing was saved. Change the file by hand.`,
+    );
+  }
   const prepared = await prepare(before.value[section], wish.value);
   if (!prepared.ok) return prepared;
 
@@ -200,6 +205,16 @@ function objectIn(text: string): SettingsObject | null {
   } catch {
     return null;
   }
+}
+
+/** Whether a number of a JSON text becomes another one when the text is parsed and written again. */
+function losesNumbers(text: string): boolean {
+  const tokens = text.match(/"(?:[^"\\]+|\\.)*"|-?\d[\d.eE+-]*/g) ?? [];
+  return tokens.some(token => {
+    if (token.startsWith('"')) return false;
+    const read = Number(token);
+    return !Number.isFinite(read) || (/^-?\d+$/.test(token) && BigInt(token) !== BigInt(read));
+  });
 }
 
 const refused = (error: string): SettingsRefusal => ({ ok: false, error });

@@ -222,6 +222,18 @@ describe('the file', () => {
     expect(JSON.parse(app.text('elsewhere.json'))).toEqual({ env: { A: 'secret' } });
   });
 
+  test.each([
+    ['9007199254740993', false],
+    ['-1e400', false],
+    ['[9007199254740992, 1.10, 2e3, "9007199254740993 \\" 1e400"]', true],
+  ])('keeps what else it holds exactly: %s', async (other, ok) => {
+    const text = `{"other": ${other}}`;
+    app.put(PERSON, text);
+    expect(await app.editor.write('person', null, 'permissions', { deny: ['a'] })).toMatchObject({ ok });
+    if (ok) expect(JSON.parse(app.text(PERSON))).toMatchObject(JSON.parse(text));
+    else expect(app.text(PERSON)).toBe(text);
+  });
+
   test('grows up to the limit of its readers, in bytes, and no further', async () => {
     const sizeWith = (note: string) =>
       Buffer.byteLength(`${JSON.stringify({ note, permissions: {} }, null, 2)}\n`);
