@@ -53,14 +53,10 @@ export function nonStrictRealpath(place: string, rules: PathRules = path): Walk 
 
 /** The real path as far as the path exists, followed by the missing names as written. */
 export function* resolveWithin(place: string, rules: PathRules, budget: WalkBudget): Walk {
-  const below: string[] = [];
-  for (let at = rules.resolve(place); ; at = rules.dirname(at)) {
-    const known = yield* stepInto(at, rules, budget);
-    // What a driver could not tell below a link, it can where the link leads.
-    if (known !== null) return yield* walkNames(known, below.reverse(), rules, budget);
-    if (rules.dirname(at) === at) return rules.join(at, ...below.reverse());
-    below.push(rules.basename(at));
-  }
+  const absolute = rules.resolve(place);
+  const { root } = rules.parse(absolute);
+  const top = (yield { ask: 'real', path: root }) ?? root;
+  return yield* walkNames(top, absolute.slice(root.length).split(rules.sep), rules, budget);
 }
 
 /** Counts the link and resolves where it leads. */
@@ -85,28 +81,66 @@ export function* walkNames(
   rules: PathRules,
   budget: WalkBudget,
 ): Walk {
+  const left = names.filter(name => name !== '' && name !== '.');
   let at = start;
-  /** The names since the last entry that is there. Nothing lies below a missing one, so that nothing is asked. */
-  const missing: string[] = [];
-  for (const name of names) {
-    if (name === '' || name === '.') continue;
-    if (missing.length > 0) {
-      if (name === '..') missing.pop();
-      else missing.push(name);
+  for (let next = 0; next < left.length; ) {
+    if (left[next] === '..') {
+      at = rules.dirname(at);
+      mustBeSteppable(at, budget);
+      next++;
       continue;
     }
-    const next = name === '..' ? rules.dirname(at) : rules.join(at, name);
-    if (budget.steppable && !budget.steppable(next)) throw new WalkVerdict('inside');
-    const reached = name === '..' ? next : yield* stepInto(next, rules, budget);
-    if (reached === null) missing.push(name);
-    else at = reached;
+    const up = left.indexOf('..', next);
+    const below = left.slice(next, up === -1 ? undefined : up);
+    mustBeSteppable(rules.join(at, below.join(rules.sep)), budget);
+    const known = yield* longestKnown(at, below, rules);
+    at = known.path;
+    next += known.names;
+    if (known.names === below.length) continue;
+
+    const name = left[next++]!;
+    const led = yield* throughLink(rules.join(at, name), rules, budget);
+    if (led !== null) {
+      at = led;
+      continue;
+    }
+    // Nothing lies below a missing name: nothing is asked until the names have led back above it.
+    const missing = [name];
+    while (missing.length > 0) {
+      if (next === left.length) return rules.join(at, missing.join(rules.sep));
+      const name = left[next++]!;
+      if (name === '..') missing.pop();
+      else missing.push(name);
+    }
   }
-  return rules.join(at, missing.join(rules.sep));
+  return at;
 }
 
-/** Where an entry of a real folder leads, or null when nothing is there. */
-function* stepInto(entry: string, rules: PathRules, budget: WalkBudget): MaybeWalk {
-  return (yield { ask: 'real', path: entry }) ?? (yield* throughLink(entry, rules, budget));
+function mustBeSteppable(place: string, { steppable }: WalkBudget): void {
+  if (steppable && !steppable(place)) throw new WalkVerdict('inside');
+}
+
+/**
+ * The real path of as many of the names as can be told. A driver looks at a path from the top, so that in a deep folder
+ * a question for each name would take minutes.
+ */
+function* longestKnown(
+  folder: string,
+  names: readonly string[],
+  rules: PathRules,
+): Generator<WalkQuestion, { path: string; names: number }, string | null> {
+  let known = { path: folder, names: 0 };
+  let unknown = names.length + 1;
+  let count = names.length;
+  while (known.names + 1 < unknown) {
+    const asked = rules.join(folder, names.slice(0, count).join(rules.sep));
+    const path = yield { ask: 'real', path: asked };
+    if (path === null) unknown = count;
+    else known = { path, names: count };
+    // Mostly it is only the last name that is new.
+    count = unknown === names.length ? unknown - 1 : (known.names + unknown) >> 1;
+  }
+  return known;
 }
 
 /** Walks a relative path from the real top folder; it may climb above the top and back, never step sideways. */

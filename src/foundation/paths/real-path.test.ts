@@ -86,10 +86,21 @@ describe('where a path leads on this computer', () => {
     expect(realOf(at('into', ...names(2_000)))).toBe(at('real/deep', ...names(2_000)));
   });
 
+  test('a name a thousand folders deep is not looked up one folder at a time', () => {
+    // Each look begins at the top: together they took half a minute.
+    const deep = Array.from({ length: 1_000 }, () => 'y').join('/');
+    mkdirSync(at('real/c', deep), { recursive: true });
+    expect(localRealpathBelow(at('real'), `back/${deep}/new`)).toBe(at('real/c', deep, 'new'));
+    expect(realOf(at('into/up', deep))).toBe(at('real/c', deep));
+  });
+
   test('Windows resolves the text of a link against its folder', () => {
     const links: Record<string, string> = { 'C:\\a\\link': '..\\b\\drive', 'C:\\b\\drive': 'D:\\data' };
+    const folders = ['C:\\', 'C:\\a', 'C:\\b', 'D:\\'];
     const walk = nonStrictRealpath('C:\\a\\link\\file', win32);
-    const answer = driveRealpath(walk, ({ ask, path }) => (ask === 'link' ? (links[path] ?? null) : null));
+    const answer = driveRealpath(walk, ({ ask, path }) =>
+      ask === 'link' ? (links[path] ?? null) : folders.includes(path) ? path : null,
+    );
     expect(answer).toBe('D:\\data\\file');
     expect(onAnotherDrive('D:\\x', 'c:\\y', 'win32')).toBe(true);
     expect(onAnotherDrive('C:\\x', 'c:\\y', 'win32')).toBe(false);
