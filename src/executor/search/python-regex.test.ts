@@ -140,6 +140,7 @@ describe('what has no equal is refused by name', () => {
 test('a long pattern is judged at once', () => {
   const started = performance.now();
   expect(compilePythonRegex(`[${'[:'.repeat(50_000)}`)).toHaveProperty('error');
+  expect(compilePythonRegex('\\b'.repeat(50_000))).toHaveProperty('error');
   expect(compilePythonRegex('a|'.repeat(200_000))).toHaveProperty('required', null);
   expect(performance.now() - started).toBeLessThan(3000);
 });

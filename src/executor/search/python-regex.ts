@@ -21,9 +21,13 @@ export interface CompiledPattern {
   required: RequiredText[] | null;
 }
 
+/** Its many Unicode sets can cost the engine a second or more, while the executor waits. */
+const MAX_SOURCE_CHARS = 500_000;
+
 export function compilePythonRegex(pattern: string): CompiledPattern | { error: string } {
   try {
     const { source, flags, required } = translatePythonRegex(pattern);
+    if (source.length > MAX_SOURCE_CHARS) refusePattern('Regular expression too large');
     return { regex: new RegExp(source, flags), required };
   } catch (failure) {
     return invalidRegex(failure);
