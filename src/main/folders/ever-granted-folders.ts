@@ -3,7 +3,7 @@ import { failureClass } from '../../foundation/text/failures.ts';
 import type { EverGrantedRoots } from './files-host-contract.ts';
 
 export interface EverGrantedFoldersDeps {
-  everGrantedBefore(): string[] | null;
+  everGrantedBefore(): EverGrantedRoots;
   onEverGranted(root: string): boolean;
   log(line: string): void;
 }
@@ -11,7 +11,7 @@ export interface EverGrantedFoldersDeps {
 /** Every folder ever granted on this computer, as far as that is known. */
 export function createEverGrantedFolders({ everGrantedBefore, onEverGranted, log }: EverGrantedFoldersDeps) {
   const before = everGrantedBefore();
-  const known = new Set(before);
+  const known = new Set(before.roots);
   const unsaved = new Set<string>();
 
   function save(root: string): void {
@@ -32,7 +32,7 @@ export function createEverGrantedFolders({ everGrantedBefore, onEverGranted, log
     overlaps: (path: string) => [...known].some(root => pathsOverlap(root, path)),
     roots(): EverGrantedRoots {
       for (const root of [...unsaved]) save(root);
-      return { roots: [...known], complete: before !== null && unsaved.size === 0 };
+      return { roots: [...known], complete: before.complete && unsaved.size === 0 };
     },
   };
 }

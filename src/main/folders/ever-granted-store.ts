@@ -1,5 +1,6 @@
 import { createJsonFileStore, type JsonRecord } from '../../foundation/files/json-file-store.ts';
 import { objectOf, readable } from './conversation-folder-store.ts';
+import type { EverGrantedRoots } from './files-host-contract.ts';
 
 const MAX_EVER_GRANTED = 5000;
 
@@ -30,18 +31,17 @@ export function createEverGrantedStore(deps: { file: string; log(line: string): 
   };
 }
 
-/** Every folder of either list; null when one of them cannot be told. */
-export function everGrantedUnion(everGranted: string[] | null, earlier: string[] | null): string[] | null {
-  return everGranted && earlier && [...new Set([...everGranted, ...earlier])];
-}
-
-/** The same, with what only the earlier list had added to the store; null also when that was not saved. */
-export function everGrantedWith(store: EverGrantedStore, earlier: string[] | null): string[] | null {
+/**
+ * The folders of both lists, as far as they can be told; the store gets what only the earlier one had. One damaged file
+ * does not make the app forget the folders that the other one names.
+ */
+export function everGrantedWith(store: EverGrantedStore, earlier: string[] | null): EverGrantedRoots {
   const everGranted = store.roots();
-  const joined = everGrantedUnion(everGranted, earlier);
   const known = new Set(everGranted);
-  const added = joined?.filter(root => !known.has(root)) ?? [];
-  return added.length === 0 || store.add(...added) ? joined : null;
+  const added = earlier?.filter(root => !known.has(root)) ?? [];
+  const told = everGranted !== null && earlier !== null;
+  const complete = told && (added.length === 0 || store.add(...added));
+  return { roots: [...known, ...added], complete };
 }
 
 function rootsOf({ roots }: JsonRecord): string[] {

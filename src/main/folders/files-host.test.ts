@@ -28,7 +28,7 @@ function folder(name: string): string {
 }
 
 /** A host over real folders, whose files server answers `answer` for any tool and always has the granted folders. */
-function createHost({ everGrantedBefore = [] as string[] | null } = {}) {
+function createHost({ everGrantedBefore = { roots: [] as string[], complete: true } } = {}) {
   const told = {
     policy: {} as DevicePolicy,
     primary: [] as string[],
@@ -176,7 +176,7 @@ describe('granting', () => {
   });
 
   test('folders ever granted stay known, and are complete only when all are saved', async () => {
-    const { host, told, share } = createHost({ everGrantedBefore: ['/earlier'] });
+    const { host, told, share } = createHost({ everGrantedBefore: { roots: ['/earlier'], complete: true } });
     await host.setPrincipal(1, ADA);
     told.saves = false;
     const grant = await share('app');
@@ -185,7 +185,8 @@ describe('granting', () => {
     expect(host.everGrantedRoots()).toEqual({ roots: ['/earlier', folder('app')], complete: false });
     told.saves = true;
     expect(host.everGrantedRoots().complete).toBe(true);
-    expect(createHost({ everGrantedBefore: null }).host.everGrantedRoots().complete).toBe(false);
+    const earlier = { roots: ['/earlier'], complete: false };
+    expect(createHost({ everGrantedBefore: earlier }).host.everGrantedRoots()).toEqual(earlier);
   });
 });
 

@@ -13,7 +13,13 @@ import type { IdentifiedStat } from '../../policy/path-verdict.ts';
 import { policyOrHeld } from '../../policy/policy-views.ts';
 import type { RememberedFolder } from './conversation-folder-store.ts';
 import { createEverGrantedFolders } from './ever-granted-folders.ts';
-import type { FilesHost, FolderRead, GrantWish, SessionGrantRef } from './files-host-contract.ts';
+import type {
+  EverGrantedRoots,
+  FilesHost,
+  FolderRead,
+  GrantWish,
+  SessionGrantRef,
+} from './files-host-contract.ts';
 import type { FilesChildSpawner } from './files-server/files-child.ts';
 import { createFilesChildRoots } from './files-server/files-child-roots.ts';
 import { createLocalFileTools } from './files-server/local-file-tools.ts';
@@ -41,8 +47,8 @@ export const noFolderBranches: FolderBranches = { track() {}, of: () => null, on
 
 export interface FilesHostDeps {
   policy(): DevicePolicy;
-  /** Every folder granted in earlier runs; null when that cannot be told. */
-  everGrantedBefore(): string[] | null;
+  /** The folders granted in earlier runs. */
+  everGrantedBefore(): EverGrantedRoots;
   /** Answers whether the folder was saved. */
   onEverGranted(root: string): boolean;
   branches: FolderBranches;

@@ -113,14 +113,15 @@ describe('every folder ever shared', () => {
     expect(JSON.parse(readFileSync(file, 'utf8')).later).toBe(1);
   });
 
-  test('joined with the earlier list, and unknown when either or the save fails', () => {
+  test('joined with the earlier list, and known as incomplete when either or the save fails', () => {
     const store = createEverGrantedStore({ file, log });
     store.add('/a');
-    expect(everGrantedWith(store, ['/b', '/a'])).toEqual(['/a', '/b']);
+    expect(everGrantedWith(store, ['/b', '/a'])).toEqual({ roots: ['/a', '/b'], complete: true });
     expect(store.roots()).toEqual(['/a', '/b']);
-    expect(everGrantedWith(store, null)).toBeNull();
-    expect(everGrantedWith({ ...store, add: () => false }, ['/c'])).toBeNull();
+    expect(everGrantedWith(store, null)).toEqual({ roots: ['/a', '/b'], complete: false });
+    const unsaved = everGrantedWith({ ...store, add: () => false }, ['/c']);
+    expect(unsaved).toEqual({ roots: ['/a', '/b', '/c'], complete: false });
     writeFileSync(file, 'damaged');
-    expect(everGrantedWith(store, [])).toBeNull();
+    expect(everGrantedWith(store, ['/c'])).toEqual({ roots: ['/c'], complete: false });
   });
 });

@@ -74,7 +74,7 @@ export function createFolderApp(home: string, repositories = createRecordedCopie
   });
   const files = createFilesHost({
     policy: policy.current,
-    everGrantedBefore: () => [],
+    everGrantedBefore: () => ({ roots: [], complete: true }),
     onEverGranted: () => true,
     branches: noFolderBranches,
     spawn: async roots => ({
