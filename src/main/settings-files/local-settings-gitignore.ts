@@ -39,13 +39,13 @@ async function writeEntry(folder: string): Promise<boolean> {
   return true;
 }
 
-/** Only the last rule counts for certain: a later one may take the file back in. */
+/**
+ * Only the last rule counts for certain: a later one may take the file back in. A blank at a rule's beginning belongs to
+ * it, one at its end does not.
+ */
 function isIgnored(text: string): boolean {
-  const rules = text
-    .split('\n')
-    .map(line => line.trim())
-    .filter(line => line !== '' && !line.startsWith('#'));
-  return /^\/?settings\.local\.json$/.test(rules.at(-1) ?? '');
+  const rules = text.split('\n').filter(line => !/^(?:#| *\r?$)/.test(line));
+  return /^\/?settings\.local\.json *\r?$/.test(rules.at(-1) ?? '');
 }
 
 async function refuseLink(folder: string, relative: string): Promise<void> {

@@ -270,6 +270,10 @@ describe('the file', () => {
     expect(await save('a', 'b')).toEqual({ ok: true });
     expect(app.text(ignore)).toBe(`${latin.toString('utf8')}\r\nsettings.local.json\r\n`);
 
+    app.put(ignore, ' settings.local.json\n');
+    expect(await save('b')).toEqual({ ok: true });
+    expect(app.text(ignore)).toBe(' settings.local.json\nsettings.local.json\n');
+
     app.put(ignore, 'x\n/settings.local.json\n# last\n');
     expect(await save('a', 'b', 'c')).toEqual({ ok: true });
     expect(app.text(ignore)).toBe('x\n/settings.local.json\n# last\n');
