@@ -271,13 +271,13 @@ describe('the file', () => {
     expect(app.text(ignore)).toBe(`${latin.toString('utf8')}\r\nsettings.local.json\r\n`);
 
     app.put(ignore, ' settings.local.json\n');
-    expect(await save('b')).toEqual({ ok: true });
+    expect(await save('a', 'b', 'c')).toEqual({ ok: true });
     expect(app.text(ignore)).toBe(' settings.local.json\nsettings.local.json\n');
 
     app.put(ignore, 'x\n/settings.local.json\n# last\n');
-    expect(await save('a', 'b', 'c')).toEqual({ ok: true });
+    expect(await save('a', 'b', 'c', 'd')).toEqual({ ok: true });
     expect(app.text(ignore)).toBe('x\n/settings.local.json\n# last\n');
-    expect(JSON.parse(app.text(LOCAL))).toMatchObject({ permissions: { deny: ['a', 'b', 'c'] } });
+    expect(JSON.parse(app.text(LOCAL))).toMatchObject({ permissions: { deny: ['a', 'b', 'c', 'd'] } });
   });
 });
 
