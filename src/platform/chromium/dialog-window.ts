@@ -79,9 +79,18 @@ export async function showDialog<Options>(
     kind: isMenu ? 'menu' : 'dialog',
   });
   return new Promise((resolve, reject) => {
-    const end = browser.onPageClosed(closed => closed === targetId && finish(null));
+    const ends = [
+      browser.onPageClosed(closed => closed === targetId && finish(null)),
+      browser.onPageCrashed(
+        crashed => crashed.targetId === targetId && fail(new Error('The dialog crashed.')),
+      ),
+    ];
+    function fail(error: Error) {
+      reject(error);
+      finish(null);
+    }
     function finish(value: unknown) {
-      end();
+      for (const end of ends) end();
       resolve(value);
       browser.connection.send('Target.closeTarget', { targetId }).catch(() => {});
     }
@@ -124,10 +133,7 @@ export async function showDialog<Options>(
       .then(({ exceptionDetails }) => {
         if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
       })
-      .catch(error => {
-        finish(null);
-        reject(error);
-      });
+      .catch(fail);
   });
 }
 
