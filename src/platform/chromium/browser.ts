@@ -16,6 +16,8 @@ const END_MS = 5_000;
 /** An empty window may never go anywhere. */
 const ADDRESS_MS = 500;
 const WORKER_LOOK_MS = 5;
+/** Also while the computer is just starting. */
+const WORKER_START_MS = 20_000;
 const WORKER_FILE = '/desktop-shell.js';
 
 export interface OpenedPage {
@@ -160,9 +162,11 @@ async function createBrowser(
     workerAttached(session);
   }
   function awaitWorker() {
-    worker = new Promise(resolve => {
+    worker = new Promise((resolve, reject) => {
       workerAttached = resolve;
+      void exited.then(() => reject(new Error('The browser has ended.')));
     });
+    worker.catch(() => {});
   }
 
   /**
@@ -229,6 +233,8 @@ async function createBrowser(
   });
   await loadExtension();
   const surfaces = await chooseSurfaces(connection, usesX11(platform, env) ? env.DISPLAY! : null, log);
+  // Where no page's process can run, this one cannot either.
+  await boundedCall(() => worker, WORKER_START_MS, "starting the browser's helper");
 
   return {
     connection,
