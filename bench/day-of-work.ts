@@ -9,6 +9,7 @@ import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { createLocalServices } from '../local-services/create-local-services.ts';
 import { ROUTES } from '../local-services/routes.ts';
+import { pause } from '../src/foundation/async/timers.ts';
 import { createAssistant } from '../test/testing/assistant.ts';
 import { memoryOf, openFilesOf, until } from '../test/testing/processes.ts';
 import { createPersonsComputer } from '../test/testing/running-app.ts';
@@ -26,6 +27,9 @@ let services = await createLocalServices({ stateFile });
 const done = { calls: 0, terminals: 0, sharings: 0, troubles: 0 };
 const wrong: string[] = [];
 const samples: Record<string, number>[] = [];
+/** A page that is lost again before it has stood for ten seconds gives way to the error page. */
+const STANDS_MS = 11_000;
+let pagesStandAt = 0;
 
 // Inês has all the accidents: Mara's processes live through the day, and would show what grows.
 const mara = await arrive('Mara');
@@ -41,7 +45,11 @@ const troubles = [
     services.faults.next(ROUTES.result, 'drop', 3);
   },
   () => mara.screen.afterReload(mara.screen.reload),
-  () => ines.screen.afterReload(ines.computer.killPages),
+  async () => {
+    await pause(pagesStandAt - performance.now());
+    await ines.screen.afterReload(ines.computer.killPages);
+    pagesStandAt = performance.now() + STANDS_MS;
+  },
 ];
 
 /** They end the calls that run, so they happen between two rounds. */
