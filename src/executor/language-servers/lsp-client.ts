@@ -32,12 +32,14 @@ export interface LspClient {
   stop(): Promise<void>;
 }
 
+/** A file with the text that the server holds. */
 interface OpenDocument {
   uri: string;
   version: number;
-  /** Of the text that the server holds. */
+  /** Of the text. */
   digest: string;
-  published?: { version: number; errors: PublishedError[] };
+  /** Of this very version, once the server has published them. */
+  errors?: PublishedError[];
 }
 
 const LSP_START_TIMEOUT_MS = 60_000;
@@ -125,7 +127,6 @@ export function createLspClient({ child, root, stopChild, onEnd }: LspClientDeps
     const key = documentKey(uri);
     const open = documents.get(key);
     const version = (open?.version ?? 0) + 1;
-    // Without what was published so far: a server may have named this version before it had the text.
     const document: OpenDocument = { uri, version, digest: digestOf([text]) };
     documents.delete(key);
     documents.set(key, document);
@@ -152,34 +153,24 @@ export function createLspClient({ child, root, stopChild, onEnd }: LspClientDeps
     if (!isRecord(params) || typeof params.uri !== 'string' || !Array.isArray(params.diagnostics)) return;
     const document = documents.get(documentKey(params.uri));
     if (!document) return;
-    const { version } = params;
-    if (typeof version !== 'number') unversioned = true;
-    else if (version >= (document.published?.version ?? version)) {
-      document.published = { version, errors: errorsIn(params.diagnostics) };
-    }
+    if (typeof params.version !== 'number') unversioned = true;
+    else if (params.version === document.version) document.errors = errorsIn(params.diagnostics);
     wake();
   }
 
-  /** The errors of the text that the document has now, or null when none come in time. */
+  /** The errors of the document's text, or null when none come in time. */
   function errorsOf(document: OpenDocument, deadline: number): Promise<PublishedError[] | null> {
-    const { version } = document;
     return new Promise(resolve => {
-      let isLate = false;
-      const look = () => {
-        const { published } = document;
-        const errors = published?.version === version ? published.errors : null;
-        if (!errors && !isLate && !unversioned && state !== 'failed') return;
+      const settle = (errors: PublishedError[] | null) => {
         clearTimeout(timer);
         waiters.delete(look);
         resolve(errors);
       };
-      const timer = setTimeout(
-        () => {
-          isLate = true;
-          look();
-        },
-        Math.max(0, deadline - performance.now()),
-      );
+      const look = () => {
+        if (document.errors) settle(document.errors);
+        else if (unversioned || state === 'failed') settle(null);
+      };
+      const timer = setTimeout(() => settle(null), Math.max(0, deadline - performance.now()));
       waiters.add(look);
       look();
     });
