@@ -29,8 +29,6 @@ interface RunningServer {
   client: LspClient;
   /** As the latest check gave it. */
   admitted: Admitted;
-  /** The one that the sweep has asked and that has not answered yet. */
-  asked: Admitted | null;
 }
 
 interface StartUnderWay {
@@ -109,24 +107,15 @@ export function createLspPool({ start, stopChild, idleMs, sweepMs = LSP_SWEEP_MS
     const onEnd = () => {
       if (running.get(key) === server) running.delete(key);
     };
-    const server: RunningServer = {
-      root,
-      admitted,
-      asked: null,
-      client: createLspClient({ child, root, stopChild, onEnd }),
-    };
+    const client = createLspClient({ child, root, stopChild, onEnd });
+    const server: RunningServer = { root, admitted, client };
     running.set(key, server);
   }
 
-  /** Each server on its own: the answer for one may take long, or never come. */
+  /** Each server on its own: whether it may still run can take long to tell. */
   async function review(key: string, server: RunningServer): Promise<void> {
-    if (performance.now() - server.client.lastUsed() > idleMs()) return stop(key, server);
-    const { admitted } = server;
-    if (server.asked === admitted) return;
-    server.asked = admitted;
-    const isAdmitted = await admitted().catch(() => false);
-    if (server.asked === admitted) server.asked = null;
-    if (!isAdmitted) await stop(key, server);
+    const isIdle = performance.now() - server.client.lastUsed() > idleMs();
+    if (isIdle || !(await server.admitted().catch(() => false))) await stop(key, server);
   }
 
   /** It makes room at once: a check that comes while the process ends starts another. */
