@@ -9,6 +9,7 @@ import { createPersonExecGate, personRoots } from '../../policy/person/person-ex
 import { expandedServer, serverScript } from '../../settings/expanded-server.ts';
 import { extensionOf, languageOf, serverFor } from '../../settings/lsp-for-file.ts';
 import { type LocalLspServer, readFolderLsp, readLspServers } from '../../settings/lsp-servers.ts';
+import { PERSON_SETTINGS, PERSON_SETTINGS_SHOWN } from '../../settings/settings-files.ts';
 import { answerFilter } from '../../settings/withheld-values.ts';
 import type { LoginPathOutside } from '../commands/login-path.ts';
 import type { GrantRecord } from '../contract/messages.ts';
@@ -39,7 +40,6 @@ export interface WrittenText {
 }
 
 const OFF: DiagnosticsCheck = { status: 'off' };
-const PERSON_SETTINGS = join('.larkpin', 'settings.json');
 
 /**
  * Asks the file's language server what a write changed. The servers run as the person and outside the command sandbox:
@@ -73,9 +73,9 @@ export function createWriteDiagnostics(deps: WriteDiagnosticsDeps) {
     const root = await folders.base(ctx, sessionId, 'root', folder);
     const named = typeof folder === 'string' ? folder : undefined;
     const grantNow = async () => usableGrant(await rootFor(sessionId, named), root);
-    const declared = ctx.used.at(-1)?.filesOnly ? null : await untilAborted(readDeclared(root), ctx.signal);
-    const grant = declared && (await grantNow());
-    if (!declared || !grant) {
+    const declared = await untilAborted(readDeclared(root), ctx.signal);
+    const grant = await grantNow();
+    if (!grant) {
       void pool.stopRoot(root, new Set());
       return OFF;
     }
@@ -122,7 +122,7 @@ export function createWriteDiagnostics(deps: WriteDiagnosticsDeps) {
 
   async function readDeclared(root: string): Promise<DeclaredServers> {
     const [person, folder] = await Promise.all([
-      readLspServers(join(home, PERSON_SETTINGS), '~/.larkpin/settings.json', 'person'),
+      readLspServers(join(home, PERSON_SETTINGS), PERSON_SETTINGS_SHOWN, 'person'),
       readFolderLsp(root),
     ]);
     return { person: person.servers, folder: folder.servers, digest: folder.digest };
