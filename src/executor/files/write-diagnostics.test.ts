@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { managedSettingsReport } from '../../policy/managed-settings-report.ts';
 import { readFolderLsp } from '../../settings/lsp-servers.ts';
+import { createLoginPath } from '../commands/login-path.ts';
 import type { DiagnosticsCheck, LspCheckRequest } from '../language-servers/contract.ts';
 import { answerOf } from '../testing/answer-of.ts';
 import { createTestServices, type TestServices } from '../testing/test-services.ts';
@@ -49,7 +50,7 @@ async function diagnosed(relPath = 'app.py', args: object = {}): Promise<unknown
     ...services,
     pool,
     env,
-    loginPathOutside: async () => '/opt/tools:/usr/bin',
+    loginPathOutside: createLoginPath({ ...services, loginPath: `${root}:/usr` }),
   });
   const { fs_write } = createWriteOperations({ ...services, writeDiagnostics });
   const call = { area: 'root', rel_path: relPath, content: 'new', diagnose: true, ...args };
@@ -70,7 +71,7 @@ test('asks the server that the person declared, with the text before and after',
   const [request] = asked;
   expect(request).toMatchObject({ root, file: join(root, 'app.py'), budgetMs: 300, shell: '/bin/bash' });
   expect(request!.script).toContain("'python-server' '--mode' 'strict'");
-  expect(request!.env).toEqual({ PATH: '/opt/tools:/usr/bin', MODE: 'strict' });
+  expect(request!.env).toEqual({ PATH: '/usr:/usr/bin', MODE: 'strict' });
   expect(request!.withhold('mode strict was set')).toBe('mode … was set');
   expect(await request!.admitted()).toBe(true);
   declare(services.home, { mine: PYTHON });

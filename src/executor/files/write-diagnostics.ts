@@ -91,7 +91,7 @@ export function createWriteDiagnostics(deps: WriteDiagnosticsDeps) {
     const expanded = expandedServer(server, personEnv, platform === 'win32');
     if (!('server' in expanded)) return { status: 'failed', ...about };
     const run = await personProgram(ctx, grant, personEnv);
-    if (server.scope === 'project' && grant.trusted) ctx.used.push(underTrust(grant, ['trustedLsp']));
+    if (server.scope === 'project') ctx.used.push(underTrust(grant, ['trustedLsp']));
 
     return pool.check({
       key: keyOf(root, server),
