@@ -30,7 +30,7 @@ export function createRunningCommands({ platform, onCommand }: RunningCommandsDe
     retryMs: STOP_RETRY_MS,
   });
 
-  /** Null when the program cannot be started. */
+  /** Null when the system finds no such program or folder; fails when the command line is too long for it. */
   function start({ program, args, cwd, env }: CommandStart): ChildProcess | null {
     const ownGroup = platform !== 'win32';
     const child = spawn(program, args, { cwd, env, stdio: 'pipe', windowsHide: true, detached: ownGroup });
