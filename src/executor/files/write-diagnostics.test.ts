@@ -84,7 +84,11 @@ describe('a folder’s own server', () => {
   test('runs only while the person trusts the folder’s servers as they read now', async () => {
     expect(await diagnosed()).toEqual({ status: 'untrusted', server: 'theirs', language: 'python' });
     await trustFolder();
+    const calls = vi.spyOn(services, 'call');
     expect(await diagnosed()).toMatchObject({ status: 'starting', server: 'theirs' });
+    // Its answer is held to that trust until it has left this computer.
+    const { trusted, trustedLsp, trustedMcp } = calls.mock.results[0]!.value.used.at(-1);
+    expect([trusted, trustedLsp, trustedMcp]).toEqual([true, expect.any(String), undefined]);
     expect(await asked[0]!.admitted()).toBe(true);
     declare(root, { theirs: { ...PYTHON, args: ['changed'] } });
     expect(await asked[0]!.admitted()).toBe(false);
