@@ -37,12 +37,11 @@ export function createGrantPolicyEnforcement({ grants, remember }: GrantPolicyEn
         continue;
       }
       held.push(...folders);
+      const roots = folders.map(({ root }) => root);
       for (const grant of folders) {
         if (beingAdded.has(grant)) heldAdditions.set(grant, folders);
-        const { ownerId: owner, sessionId, root } = grant;
-        const key = JSON.stringify([owner, sessionId]);
-        const { roots } = setAside.get(key) ?? { roots: [] };
-        setAside.set(key, { owner, sessionId, roots: [...roots, root] });
+        const { ownerId: owner, sessionId } = grant;
+        setAside.set(JSON.stringify([owner, sessionId]), { owner, sessionId, roots });
       }
     }
     return { removed, setAside: [...setAside.values()] };
