@@ -28,16 +28,14 @@ export function chooseWithZenity(
       ({ name, extensions }) => `--file-filter=${name} | ${extensions.map(end => `*.${end}`).join(' ')}`,
     ),
   ];
-  return new Promise((resolve, reject) => {
+  return new Promise(resolve => {
     const child = spawn('zenity', args, { env, stdio: ['ignore', 'pipe', 'ignore'] });
     const chunks: Buffer[] = [];
     child.stdout.on('data', chunk => chunks.push(chunk));
     // Nobody would hear what is chosen after the app's end.
     const end = () => void child.kill();
     process.once('exit', end);
-    child.on('error', error =>
-      (error as NodeJS.ErrnoException).code === 'ENOENT' ? resolve(null) : reject(error),
-    );
+    child.on('error', () => resolve(null));
     child.on('close', code => {
       process.off('exit', end);
       if (code !== CHOSEN && code !== CANCELLED) return resolve(null);
