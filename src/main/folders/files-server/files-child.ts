@@ -59,12 +59,8 @@ export function createFilesChildSpawner({
     );
     client.setRequestHandler(ListRootsRequestSchema, () => ({ roots: roots() }));
     const parse = (value: unknown) => JSONRPCMessageSchema.parse(value);
-    try {
-      await client.connect(createFilesProcessTransport(child, parse), { timeout: START_MS });
-    } catch (failure) {
-      child.kill();
-      throw failure;
-    }
+    // Ends the server when it does not answer.
+    await client.connect(createFilesProcessTransport(child, parse), { timeout: START_MS });
     return {
       get pid() {
         return child.pid;
