@@ -242,7 +242,7 @@ export function createPage(deps: PageDeps) {
     contents,
     ready,
     hasFrame: link.hasFrame,
-    /** Frames of other sites run elsewhere: what they ask for is heard only when the browser makes a window of it. */
+    /** What scripts in frames of other sites open is heard only when the browser makes a window of it. */
     windowRefused({ openerFrameId = '', url }: RefusedWindow) {
       if (!link.hasFrame(openerFrameId)) navigation.windowRequest.emit(url);
     },
