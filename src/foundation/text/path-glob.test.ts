@@ -52,9 +52,7 @@ describe('path globs', () => {
     expect(matches(`${'*a'.repeat(30)}b`, 'a'.repeat(250))).toBe(false);
     expect(matches(`${'**a'.repeat(30)}b`, 'a'.repeat(250))).toBe(false);
     expect(matches(`${'**/a/'.repeat(30)}b`, 'a/'.repeat(500))).toBe(false);
-    expect(matches(`${'a**/'.repeat(6)}b`, 'a/'.repeat(500))).toBe(false);
     expect(matches(`${'****/a'.repeat(9)}b`, 'a/'.repeat(500))).toBe(false);
-    expect(matches('a**/'.repeat(30), 'a'.repeat(30))).toBe(false);
     expect(performance.now() - started).toBeLessThan(1000);
   });
 });

@@ -5,9 +5,19 @@ import { committed, literalSource, starSource } from './regex-source.ts';
  * stands for any leading folders. The source may be compiled again with more flags, such as "i".
  */
 export function pathGlobRegex(glob: string): RegExp {
+  let groups = 0;
+  const nextGroup = () => ++groups;
   const sections = sectionsOf(glob.replace(/^\//, ''));
+  const source = sections.map(({ wildcard, pieces }, index) => {
+    const next = sections[index + 1];
+    if (!next || !makesUpFor(next.wildcard, pieces)) {
+      return WILDCARD[wildcard] + starSource(pieces, NAME_CHARACTER, nextGroup);
+    }
+    const group = nextGroup();
+    return committed(SHORTEST[wildcard] + starSource(pieces, NAME_CHARACTER, nextGroup, true), group);
+  });
   try {
-    return new RegExp(`^${sourceOf(sections)}$`, 'su');
+    return new RegExp(`^${source.join('')}$`, 'su');
   } catch {
     return new RegExp(NOTHING, 'su');
   }
@@ -15,11 +25,8 @@ export function pathGlobRegex(glob: string): RegExp {
 
 const NAME_CHARACTER = '[^/]';
 const NOTHING = '(?!)';
-const WILDCARD = { none: '', anything: '.*', folders: '(?:.*/)?', someFolders: '.*/' };
-const SHORTEST = { none: '', anything: '.*?', folders: '(?:.*?/)??', someFolders: '.*?/' };
-
-// Each "**/" that stands right behind a name, as in "a**/b", doubles the expression. Nobody needs more.
-const MAX_GLUED_FOLDERS = 6;
+const WILDCARD = { none: '', anything: '.*', folders: '(?:.*/)?' };
+const SHORTEST = { none: '', anything: '.*?', folders: '(?:.*?/)??' };
 
 type Wildcard = keyof typeof WILDCARD;
 
@@ -29,37 +36,9 @@ interface Section {
   pieces: string[];
 }
 
-/**
- * A section keeps its first match and never tries another where the next wildcard can cover whatever lies between: so
- * hostile globs cost little time. Where the next one may also cover nothing in the middle of a name, it is written out
- * both ways.
- */
-function sourceOf(sections: readonly Section[]): string {
-  let groups = 0;
-  const nextGroup = () => ++groups;
-  const isGlued = ({ pieces }: Section, next?: Section) =>
-    next?.wildcard === 'folders' && !pieces.at(-1)!.endsWith('/');
-  const glued = sections.filter((section, index) => isGlued(section, sections[index + 1]));
-  return glued.length > MAX_GLUED_FOLDERS ? NOTHING : from(sections);
-
-  function from([section, next, ...others]: readonly Section[]): string {
-    if (!section) return '';
-    if (!next) return WILDCARD[section.wildcard] + starSource(section.pieces, NAME_CHARACTER, nextGroup);
-    if (!isGlued(section, next)) return first(section) + from([next, ...others]);
-    const without = from([joined(section, next), ...others]);
-    return `(?:${without}|${first(section)}${from([{ ...next, wildcard: 'someFolders' }, ...others])})`;
-  }
-
-  function first({ wildcard, pieces }: Section): string {
-    const group = nextGroup();
-    return committed(SHORTEST[wildcard] + starSource(pieces, NAME_CHARACTER, nextGroup, true), group);
-  }
-}
-
-/** The two sections with nothing between them. */
-function joined({ wildcard, pieces }: Section, next: Section): Section {
-  const [head = '', ...tail] = next.pieces;
-  return { wildcard, pieces: [...pieces.slice(0, -1), pieces.at(-1) + head, ...tail] };
+/** Whether a section may keep its first match, because the next wildcard can cover whatever a later one would have. */
+function makesUpFor(next: Wildcard, pieces: readonly string[]): boolean {
+  return next === 'anything' || pieces.at(-1)!.endsWith('/');
 }
 
 function sectionsOf(glob: string): Section[] {
@@ -78,11 +57,10 @@ function sectionsOf(glob: string): Section[] {
       const wildcard = characters[at + 2] === '/' ? 'folders' : 'anything';
       at += wildcard === 'folders' ? 2 : 1;
       const { wildcard: before, pieces } = sections.at(-1)!;
-      const follows = pieces.length === 1 && pieces[0] === '';
       // What stands right behind a wildcard that covers as much adds nothing.
-      if (follows && (before === wildcard || before === 'anything')) continue;
-      if (follows && before === 'none') sections.pop();
-      sections.push({ wildcard, pieces: [''] });
+      const repeated =
+        pieces.length === 1 && pieces[0] === '' && (before === wildcard || before === 'anything');
+      if (!repeated) sections.push({ wildcard, pieces: [''] });
     } else if (character === '*') {
       sections.at(-1)!.pieces.push('');
     } else if (character === '?') {
