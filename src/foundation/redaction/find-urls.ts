@@ -1,6 +1,6 @@
 const SCHEME_CHARACTER = /[a-z0-9+.-]/i;
 /** A "'" ends a URL only where no word goes on behind it: a password or a name in it may hold one. */
-const URL_BODY = /(?:[^\s"'<>]|'(?=\w))+/y;
+const URL_END = /[\s"<>]|'(?!\w)/g;
 const SENTENCE_END = '.,;:!?)]}';
 
 /**
@@ -14,9 +14,10 @@ export function replaceUrls(text: string, replace: (url: string) => string): str
   for (let colon = text.indexOf('://'); colon !== -1; colon = text.indexOf('://', searched)) {
     searched = colon + 3;
     const start = schemeStart(text, copied, colon);
-    URL_BODY.lastIndex = searched;
-    if (start === colon || !URL_BODY.test(text)) continue;
-    searched = URL_BODY.lastIndex;
+    if (start === colon) continue;
+    URL_END.lastIndex = searched;
+    searched = URL_END.exec(text)?.index ?? text.length;
+    if (searched === colon + 3) continue;
     const end = withoutSentenceEnd(text, colon + 3, searched);
     replaced += text.slice(copied, start) + replace(text.slice(start, end));
     copied = end;

@@ -52,6 +52,12 @@ describe('redactDiagnostic', () => {
     expect(redactDiagnostic(expected)).toBe(expected);
   });
 
+  test('a URL of any length is read', () => {
+    expect(redactDiagnostic(`at https://a.example/?${'x'.repeat(20_000_000)}`)).toBe(
+      'at https://a.example/ [redacted]',
+    );
+  });
+
   test('trims, then cuts to the cap', () => {
     expect(redactDiagnostic(`  ${'x '.repeat(149)}xx `)).toHaveLength(300);
     expect(redactDiagnostic('x '.repeat(151))).toBe(`${'x '.repeat(150).slice(0, 299)}…`);
