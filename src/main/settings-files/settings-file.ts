@@ -17,6 +17,7 @@ import { oneAtATime } from '../../foundation/async/one-at-a-time.ts';
 import { replaceAtomically } from '../../foundation/files/atomic-write.ts';
 import { boundedReadFailure, readBoundedFile } from '../../foundation/files/bounded-read.ts';
 import { realOf } from '../../foundation/paths/local-real-path.ts';
+import { failureMessage } from '../../foundation/text/failures.ts';
 import { utf8Length } from '../../foundation/text/text.ts';
 import { isRecord } from '../../foundation/text/value-guards.ts';
 import { resolveInGrant } from '../../policy/path-verdict.ts';
@@ -109,10 +110,9 @@ export async function writeSettingsSection(
   const located = await locate(wish, home);
   if (!located.ok) return located;
   return writes(located.file, () =>
-    write(wish, home, located.file, prepare).catch(failure => {
-      const message = failure instanceof Error ? failure.message : '';
-      return refused(message || `${settingsFileOf(wish.target).shownAs} could not be saved.`);
-    }),
+    write(wish, home, located.file, prepare).catch(failure =>
+      refused(failureMessage(failure, '') || `${settingsFileOf(wish.target).shownAs} could not be saved.`),
+    ),
   );
 }
 

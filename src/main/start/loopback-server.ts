@@ -1,6 +1,6 @@
 import { createServer, type Server } from 'node:https';
 import { join } from 'node:path';
-import { errorCode } from '../../foundation/text/failures.ts';
+import { errorCode, failureMessage } from '../../foundation/text/failures.ts';
 import type { AppProcess } from '../../platform/contract.ts';
 import { getLoopbackCert, type LoopbackCertificate } from './loopback-certificate.ts';
 
@@ -87,7 +87,7 @@ export async function startLoopback(
         `Port ${LOOPBACK_PORT} is already in use (a dev server or another instance?). Close it and relaunch.`,
       );
     }
-    throw new Error(`Could not start the local server: ${error instanceof Error ? error.message : error}`);
+    throw new Error(`Could not start the local server: ${failureMessage(error, String(error))}`);
   }
 }
 

@@ -1,5 +1,6 @@
 import { readFile, rm } from 'node:fs/promises';
 import { replaceAtomically } from '../../foundation/files/atomic-write.ts';
+import { errorCode } from '../../foundation/text/failures.ts';
 import type { Sealing } from '../contract.ts';
 import type { CookieDetails, CookieJar } from './cookies.ts';
 
@@ -49,7 +50,7 @@ export function createCookieJournal({ file, jar, sealing, log }: CookieJournalDe
     try {
       return JSON.parse(sealing.unseal(await readFile(file)));
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
+      if (errorCode(error) !== 'ENOENT') {
         log(`the cookies of the last run cannot be read: ${error}`);
       }
       return null;

@@ -1,6 +1,7 @@
 import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { tempBeside } from '../../foundation/files/temp-names.ts';
+import { errorCode } from '../../foundation/text/failures.ts';
 import type { AppWindow, Dialogs, Download, PageContents } from '../contract.ts';
 import { createSignal } from '../signal.ts';
 import type { Browser } from './browser.ts';
@@ -91,7 +92,7 @@ async function move(from: string, to: string): Promise<void> {
     await rename(from, to);
   } catch (error) {
     // The two lie on different disks. A file that this one replaces stays until all of it has arrived.
-    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
+    if (errorCode(error) !== 'EXDEV') throw error;
     const part = tempBeside(to);
     try {
       await copyFile(from, part);

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { posix, win32 } from 'node:path';
+import { failureMessage } from '../../foundation/text/failures.ts';
 import { requiredSystem32Program } from '../../foundation/windows/windows-folder.ts';
 import type { PlatformName } from '../contract.ts';
 
@@ -45,7 +46,7 @@ export function createOpenOutside({ platform, env, settledMs = SETTLED_MS }: Ope
       try {
         return (await open(path)) ?? '';
       } catch (error) {
-        return error instanceof Error ? error.message : 'The file could not be opened.';
+        return failureMessage(error, 'The file could not be opened.');
       }
     },
   };
