@@ -109,12 +109,11 @@ export function hooksOf(settings: Readonly<Record<string, unknown>>, file: strin
       if (!isRecord(group) || !Array.isArray(group.hooks)) return unreadable(`"${event}"`, file);
       const matcher = group.matcher ?? '';
       if (typeof matcher !== 'string') return unreadable(`A matcher of "${event}"`, file);
-      const leftOut: string[] = [];
       const hooksBefore = hooks.length;
       for (const entry of group.hooks) {
         const read = hookEntry(entry, event, file);
         if ('unreadable' in read) return unreadable(`${read.unreadable} of "${event}"`, file);
-        if ('skipped' in read) leftOut.push(read.skipped);
+        if ('skipped' in read) skipped.push(read.skipped);
         else hooks.push({ event, matcher, ...read.hook });
         if (hooks.length > MAX_HOOKS_PER_FILE) {
           const error = `${file} declares more than ${MAX_HOOKS_PER_FILE} hooks, so none of its hooks ran.`;
@@ -124,7 +123,6 @@ export function hooksOf(settings: Readonly<Record<string, unknown>>, file: strin
       // A pattern can take long to compile, and only groups whose hooks run are few.
       const isUsed = hooks.length > hooksBefore;
       if (isUsed && matcherNeedsBoundedRun(matcher)) skipped.push(boundedMatcherNotice(matcher, event, file));
-      skipped.push(...leftOut);
     }
   }
   return { hooks, skipped };
