@@ -59,7 +59,7 @@ export function createNotificationsGroup(transport: PageTransport) {
       requireFunctions('onAsk(listener) requires a function', listener);
       let listening = true;
       function hear(value: unknown): void {
-        const ask = listening ? markAskFrom(value) : null;
+        const ask = markAskFrom(value);
         if (ask) listener(ask.prompt, ask.files, ask.askId);
       }
       const endPushes = transport.subscribe(NOTIFICATION_CHANNELS.ask, hear);
