@@ -60,8 +60,7 @@ export function driveLocal(walk: Walk, refused: RefusedTarget, rules: PathRules 
       // The system's own call follows links unseen, so it is trusted only where there are none.
       return linkFree(asked, rules) ? realOfLinkFree(asked, rules) : null;
     }
-    // Reading it would follow every link above it, which have to be judged first.
-    const text = linkFree(rules.dirname(asked), rules) ? readLink(asked) : null;
+    const text = readLink(asked);
     if (text === null) return null;
     const target = rules.resolve(rules.dirname(asked), text);
     if (reachesAnotherComputer(text) || reachesAnotherComputer(target)) throw new WalkVerdict('remote');
