@@ -82,10 +82,6 @@ export const declaredTexts = (server: LocalMcpServer) =>
 
 /** The names of the variables that servers take from the person's environment. */
 export function referencedVariables(servers: readonly LocalMcpServer[]): string[] {
-  const references = servers.flatMap(declaredTexts).flatMap(text => {
-    // Behind the last "}" no reference ends, and looking for its end from each beginning takes long.
-    const upToLastEnd = text.slice(0, text.lastIndexOf('}') + 1);
-    return [...upToLastEnd.matchAll(VARIABLE_REFERENCE)];
-  });
+  const references = servers.flatMap(declaredTexts).flatMap(text => [...text.matchAll(VARIABLE_REFERENCE)]);
   return [...new Set(references.map(([, name]) => name!))].sort();
 }
