@@ -7,8 +7,6 @@ import { isWithinOn, type PathRules } from './path-keys.ts';
  */
 export type Walk = Generator<WalkQuestion, string, string | null>;
 
-type MaybeWalk = Generator<WalkQuestion, string | null, string | null>;
-
 export interface WalkQuestion {
   /**
    * "real": the real path of this whole path, when it can be told safely.
@@ -99,9 +97,10 @@ export function* walkNames(
     if (known.names === below.length) continue;
 
     const name = left[next++]!;
-    const led = yield* throughLink(rules.join(at, name), rules, budget);
-    if (led !== null) {
-      at = led;
+    const entry = rules.join(at, name);
+    const text = yield { ask: 'link', path: entry };
+    if (text !== null) {
+      at = yield* followLink(entry, text, rules, budget);
       continue;
     }
     // Nothing lies below a missing name: nothing is asked until the names have led back above it.
@@ -158,9 +157,4 @@ export function driveRealpath(walk: Walk, answer: (question: WalkQuestion) => st
   let step = walk.next();
   while (!step.done) step = walk.next(answer(step.value));
   return step.value;
-}
-
-function* throughLink(place: string, rules: PathRules, budget: WalkBudget): MaybeWalk {
-  const text = yield { ask: 'link', path: place };
-  return text === null ? null : yield* followLink(place, text, rules, budget);
 }

@@ -87,7 +87,7 @@ describe('where a path leads on this computer', () => {
   });
 
   test('a name a thousand folders deep is not looked up one folder at a time', () => {
-    // Each look begins at the top: together they took half a minute.
+    // Each look begins at the top: together they would take half a minute.
     const deep = Array.from({ length: 1_000 }, () => 'y').join('/');
     mkdirSync(at('real/c', deep), { recursive: true });
     expect(localRealpathBelow(at('real'), `back/${deep}/new`)).toBe(at('real/c', deep, 'new'));
