@@ -197,11 +197,13 @@ export function rebuildFolderTrustRootChange(
   return answer && isBridgeFolderRoot(root) ? { root, ...answer } : null;
 }
 
-/** The shown digests as they travel: by position, up to the first kind that was not shown. */
-export function shownTrustDigests(answer: ShownDigests): (string | null)[] {
+/**
+ * The shown digests as they travel: by position, up to the first kind that was not shown. A folder without permission
+ * rules shows no digest of them, also when it has language servers.
+ */
+export function shownTrustDigests({ hooks, mcp, permissions, lsp }: ShownDigests): (string | null)[] {
   const digests: (string | null)[] = [];
-  for (const kind of TRUST_KINDS) {
-    const digest = answer[kind];
+  for (const digest of [hooks, mcp, lsp === undefined ? permissions : (permissions ?? null), lsp]) {
     if (digest === undefined) break;
     digests.push(digest);
   }

@@ -1,6 +1,12 @@
 import { describe, expect, test } from 'vitest';
 import { recordedTransport } from '../testing/recorded-transport.ts';
-import { argumentHintLine, FOLDER_TRUST_UNAVAILABLE, hasHiddenCharacter } from './contract.ts';
+import {
+  argumentHintLine,
+  FOLDER_TRUST_UNAVAILABLE,
+  hasHiddenCharacter,
+  type ShownDigests,
+  shownTrustDigests,
+} from './contract.ts';
 import { createFolderTrustGroup } from './group.ts';
 
 const grantId = 'ab'.repeat(16);
@@ -41,6 +47,14 @@ describe('what the page asks', () => {
     expect(answer).toEqual(FOLDER_TRUST_UNAVAILABLE);
     expect(sent).toEqual([]);
   });
+});
+
+test.each<[ShownDigests, unknown[]]>([
+  [{}, []],
+  [{ hooks: null, permissions: rules }, [null]],
+  [{ hooks, mcp: null, lsp }, [hooks, null, null, lsp]],
+])('a choice on %j is told as %j', (shown, told) => {
+  expect(shownTrustDigests(shown)).toEqual(told);
 });
 
 describe('what the page is answered', () => {
