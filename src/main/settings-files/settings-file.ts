@@ -162,7 +162,8 @@ async function write(
       `${LOCAL_SETTINGS_GITIGNORE} could not be updated, so ${shownAs} was not saved where it could be committed.`,
     );
   }
-  await mkdir(dirname(file), { recursive: true });
+  // The person's own file may hold their keys; a folder's is read by whoever reads the folder.
+  await mkdir(dirname(file), { recursive: true, mode: target === 'person' ? 0o700 : 0o777 });
   await replaceAtomically(file, text, async () => {
     const again = await locate(wish, home);
     if (!again.ok || again.file !== file) throw new Error(`${shownAs} moved while it was saved.`);

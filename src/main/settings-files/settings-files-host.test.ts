@@ -1,4 +1,4 @@
-import { symlinkSync, writeFileSync } from 'node:fs';
+import { statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { JsonValue, SettingsSections } from '../../bridge/settings-files/contract.ts';
@@ -146,6 +146,15 @@ describe('consent', () => {
       hooks: hook('make'),
     });
   });
+
+  test.skipIf(process.platform === 'win32')(
+    'a new file of the person’s own lies out of others’ reach',
+    async () => {
+      await savesWillingly();
+      expect(await app.editor.write('person', null, 'env', { API_TOKEN: 'a' })).toEqual({ ok: true });
+      expect(statSync(join(app.home, '.larkpin')).mode & 0o077).toBe(0);
+    },
+  );
 
   test('what only takes away is saved unasked', async () => {
     app.put(PERSON, { mcpServers: { a: { command: 'a' }, b: { command: 'b' } }, env: { A: '1' } });
